@@ -1,0 +1,91 @@
+import { once } from "node:events";
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { join } from "node:path";
+import type { Database } from "better-sqlite3";
+import { vacuumBackup } from "../db/sqlite-filename.ts";
+import { startWorker } from "../files/built.ts";
+import type { AppLog } from "./logs.ts";
+
+const DAILY_COPY = /^plivora_\d{8}\.db$/;
+const UNFINISHED_COPY = /^plivora_(\d{8}|manual_.+)\.db\.partial$/;
+const KEPT_DAILY_COPIES = 7;
+
+export interface Backups {
+  /** Makes today's copy unless there is one, and keeps the seven newest. Never fails: it tells the application log. */
+  doBackup(): Promise<void>;
+  /** Makes a copy of its own for the user, which is kept for good. */
+  backUpNow(): Promise<{ file: string; size: number }>;
+  /** Every copy in the folder, by name, the last name first. */
+  listBackups(): { name: string; size: number; ts: string }[];
+}
+
+export function createBackups({ db, backupDir, appLog }: { db: Database; backupDir: string; appLog: AppLog }): Backups {
+  let lastCopy: Promise<unknown> = Promise.resolve();
+  return { doBackup, backUpNow, listBackups };
+
+  async function doBackup() {
+    try {
+      const name = `plivora_${new Date().toISOString().slice(0, 10).replaceAll("-", "")}.db`;
+      if (existsSync(join(backupDir, name))) return;
+      await copyTo(name);
+      removeOldDailyCopies(backupDir);
+    } catch (error) {
+      appLog("error", `Backup: ${(error as Error).message}`);
+    }
+  }
+
+  async function backUpNow() {
+    const time = new Date().toISOString().replace(/[:.]/g, "-").slice(0, 19);
+    const file = `plivora_manual_${time}.db`;
+    await copyTo(file);
+    return { file, size: statSync(join(backupDir, file)).size };
+  }
+
+  function listBackups() {
+    if (!existsSync(backupDir)) return [];
+    const names = readdirSync(backupDir).filter((name) => name.endsWith(".db"));
+    return names
+      .sort()
+      .reverse()
+      .map((name) => ({
+        name,
+        size: statSync(join(backupDir, name)).size,
+        ts: name.replace(/^(plivora_|qv_)/, "").replace(".db", ""),
+      }));
+  }
+
+  /** One copy at a time: then whatever is unfinished in the folder was left by a program that ended too early. */
+  function copyTo(name: string): Promise<void> {
+    const copy = lastCopy.then(() => copyLibrary(db, backupDir, name));
+    lastCopy = copy.catch(() => {});
+    return copy;
+  }
+}
+
+/** A copy gets its name only when it is whole, so an interrupted one never passes for a backup. */
+async function copyLibrary(db: Database, backupDir: string, name: string): Promise<void> {
+  const destination = join(backupDir, name);
+  if (existsSync(destination)) throw new Error(`A backup named ${name} exists already.`);
+  for (const unfinished of readdirSync(backupDir).filter((one) => UNFINISHED_COPY.test(one))) {
+    rmSync(join(backupDir, unfinished), { force: true });
+  }
+  const partial = `${destination}.partial`;
+  // Only this very connection sees a library in memory; any other is copied in a thread, while requests go on.
+  if (db.memory) vacuumBackup(db, partial);
+  else await once(startWorker("server/core/backup-worker", { library: db.name, destination: partial }), "exit");
+  renameSync(partial, destination);
+}
+
+function removeOldDailyCopies(backupDir: string): void {
+  const newestFirst = readdirSync(backupDir)
+    .filter((name) => DAILY_COPY.test(name))
+    .sort()
+    .reverse();
+  for (const name of newestFirst.slice(KEPT_DAILY_COPIES)) {
+    try {
+      rmSync(join(backupDir, name));
+    } catch {
+      // Still open somewhere: the next daily copy tries again.
+    }
+  }
+}

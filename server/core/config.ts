@@ -1,0 +1,54 @@
+import type { UnknownRecord } from "../../common/exact-record.ts";
+import { readRecordFile, replaceRecordFile } from "./record-file.ts";
+import { CONFIG_SECRET_KEYS, type SecretStore } from "./secret-store.ts";
+
+/** The settings as stored. People edit them by hand, so each reader checks the value that it takes. */
+export type Settings = UnknownRecord;
+
+export interface ConfigStore {
+  /** The settings with the credentials filled in. Never throws. */
+  readConfig(): Settings;
+  /** Replaces all settings; the credentials among them go to the secret store first. */
+  writeConfig(settings: Settings): void;
+}
+
+/** Nothing is kept in memory: whatever changes the files, the next request knows it. */
+export function createConfigStore({
+  configPath,
+  secretStore,
+}: {
+  configPath: string;
+  secretStore: SecretStore;
+}): ConfigStore {
+  return { readConfig, writeConfig };
+
+  function readConfig(): Settings {
+    const stored = readRecordFile(configPath);
+    if (stored === null) return { proxy: "" };
+    if (stored === undefined) return secretStore.hydrateConfigSecrets({ proxy: "" });
+    try {
+      const { config, migrated } = secretStore.migrateLegacyConfigSecrets(stored);
+      if (migrated) replaceRecordFile(configPath, config);
+      return secretStore.hydrateConfigSecrets(config);
+    } catch {
+      return dropCredentials(stored);
+    }
+  }
+
+  function writeConfig(settings: Settings) {
+    const config = secretStore.persistConfigSecrets(settings);
+    replaceRecordFile(configPath, config);
+  }
+
+  /** A credential that the secret store can't take is lost rather than kept in a file that anyone can read. */
+  function dropCredentials(stored: Settings): Settings {
+    const rest = { ...stored };
+    for (const key of CONFIG_SECRET_KEYS) delete rest[key];
+    try {
+      replaceRecordFile(configPath, rest);
+    } catch {
+      // The next read tries again.
+    }
+    return rest;
+  }
+}

@@ -1,0 +1,17 @@
+import { expect, test } from "vitest";
+import { redactDiagnosticText } from "./diagnostic-redaction.ts";
+
+const texts = [
+  ["GET https://user:pw@site.example/a?token=1#x failed", "GET https://site.example/a failed"],
+  ["bad proxy http://[broken", "bad proxy [redacted-url]"],
+  ["sent bearer abc.def, twice", "sent Bearer [redacted], twice"],
+  ['{"api_key": "abc def", "size": 3}', '{"api_key": [redacted], "size": 3}'],
+  ["mySecret=abc; PASSWORD : 'a b'", "mySecret=[redacted]; PASSWORD : [redacted]"],
+  ["C:\\Users\\Ada Lovelace\\a.stl and /home/ada/a.stl", "C:\\Users\\[user]\\a.stl and /home/[user]/a.stl"],
+  [undefined, ""],
+] as const;
+for (const [text, redacted] of texts) {
+  test(`a diagnostic text "${text}" is told as "${redacted}"`, () => {
+    expect(redactDiagnosticText(text)).toBe(redacted);
+  });
+}

@@ -1,0 +1,35 @@
+const ADDRESS = /\b[a-z][a-z0-9+.-]*:\/\/[^\s<>"']+/gi;
+const BEARER = /\bBearer\s+[^\s,;"']+/gi;
+const NAMED_SECRET =
+  /((?:password|passwd|access[_-]?token|refresh[_-]?token|token|api[_-]?key|authorization|cookie|secret)["']?\s*[:=]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;]+)/gi;
+const WINDOWS_USER = /([a-z]:[\\/]Users[\\/])[^\\/\r\n"']+/gi;
+const HOME_USER = /(\/(?:home|Users)\/)[^/\r\n"']+/g;
+
+/** A diagnostic text without what could carry a credential or the user's name. Never fails. */
+export function redactDiagnosticText(value: unknown): string {
+  // The order decides where rules meet: an address loses its query before its parameters are looked at.
+  return toText(value)
+    .replace(ADDRESS, withoutSecrets)
+    .replace(BEARER, "Bearer [redacted]")
+    .replace(NAMED_SECRET, "$1[redacted]")
+    .replace(WINDOWS_USER, "$1[user]")
+    .replace(HOME_USER, "$1[user]");
+}
+
+function toText(value: unknown): string {
+  try {
+    return String(value ?? "");
+  } catch {
+    return "";
+  }
+}
+
+function withoutSecrets(address: string): string {
+  if (!URL.canParse(address)) return "[redacted-url]";
+  const url = new URL(address);
+  url.username = "";
+  url.password = "";
+  url.search = "";
+  url.hash = "";
+  return url.href;
+}

@@ -1,0 +1,98 @@
+import type { Agent, IncomingHttpHeaders, IncomingMessage, OutgoingHttpHeaders } from "node:http";
+import { HttpsProxyAgent } from "https-proxy-agent";
+import type { Settings } from "./config.ts";
+import { type DownloadOptions, downloadFile } from "./download-helper.ts";
+import { sendFollowingRedirects } from "./outbound-request.ts";
+import { DIRECT_ROUTE_DOMAINS } from "./outside-addresses.ts";
+
+const BROWSER = {
+  "User-Agent": "Mozilla/5.0 (Windows NT 10.0; Win64; x64) AppleWebKit/537.36 Chrome/120",
+  "Accept-Language": "zh-CN,zh;q=0.9,en;q=0.8",
+};
+const DOWNLOADER = { ...BROWSER, "User-Agent": "Mozilla/5.0 (Windows NT 10.0; Win64; x64)" };
+
+type FileOptions = Pick<DownloadOptions, "retries" | "maxBytes" | "validateUrl">;
+
+export interface OutboundHttp {
+  /** The proxy's client for an address, or nothing when it is reached directly. */
+  getAgent(url?: string): Agent | undefined;
+  /** Fetches a small document; every status counts as an answer. */
+  httpGet(
+    url: string,
+    options?: { headers?: OutgoingHttpHeaders },
+  ): Promise<{ status: number; body: Buffer; headers: IncomingHttpHeaders }>;
+  httpPost(
+    url: string,
+    body: string | Buffer,
+    headers?: OutgoingHttpHeaders,
+  ): Promise<{ status: number; body: string }>;
+  /** Streams a file to disk, with three retries unless told otherwise. */
+  downloadToFile(url: string, destPath: string, options?: FileOptions): Promise<void>;
+}
+
+/** The server's ways out. The proxy is looked up for each request, so a changed setting holds at once. */
+export function createOutboundHttp(readConfig: () => Settings): OutboundHttp {
+  return { getAgent, httpGet, httpPost, downloadToFile };
+
+  function getAgent(url?: string) {
+    const proxy = proxyAddress(readConfig());
+    return proxy && !isReachedDirectly(url) ? new HttpsProxyAgent(proxy) : undefined;
+  }
+
+  async function httpGet(url: string, { headers }: { headers?: OutgoingHttpHeaders } = {}) {
+    const response = await sendFollowingRedirects(url, {
+      method: "GET",
+      headers: { ...BROWSER, Accept: "text/html,application/json,*/*", ...headers },
+      agentFor: getAgent,
+      maxRedirects: 6,
+      timeoutMs: 12_000,
+      timeoutMessage: "Request timeout",
+    });
+    return { status: response.statusCode!, body: await readBody(response), headers: response.headers };
+  }
+
+  async function httpPost(url: string, text: string | Buffer, headers?: OutgoingHttpHeaders) {
+    const body = Buffer.from(text);
+    const response = await sendFollowingRedirects(url, {
+      method: "POST",
+      headers: {
+        ...BROWSER,
+        Accept: "application/json",
+        "Content-Type": "application/json",
+        "Content-Length": body.length,
+        ...headers,
+      },
+      body,
+      agentFor: getAgent,
+      maxRedirects: 4,
+      timeoutMs: 15_000,
+      timeoutMessage: "Request timeout",
+    });
+    return { status: response.statusCode!, body: (await readBody(response)).toString("utf8") };
+  }
+
+  async function downloadToFile(
+    url: string,
+    destPath: string,
+    { retries = 3, maxBytes, validateUrl }: FileOptions = {},
+  ) {
+    await downloadFile(url, destPath, { agent: getAgent(url), headers: DOWNLOADER, retries, maxBytes, validateUrl });
+  }
+}
+
+/** The proxy that the user chose, else the one of the environment; empty for none. */
+export function proxyAddress(settings: Settings): string {
+  return String(settings.proxy || process.env.HTTPS_PROXY || process.env.HTTP_PROXY || "");
+}
+
+function isReachedDirectly(url: string | undefined): boolean {
+  if (!url || !URL.canParse(url)) return false;
+  const host = `.${new URL(url).hostname.toLowerCase()}`;
+  return DIRECT_ROUTE_DOMAINS.some((domain) => host.endsWith(`.${domain}`));
+}
+
+async function readBody(response: IncomingMessage): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  for await (const chunk of response) chunks.push(chunk);
+  return Buffer.concat(chunks);
+}

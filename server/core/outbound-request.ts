@@ -1,0 +1,82 @@
+import http, { type Agent, type IncomingMessage, type OutgoingHttpHeaders } from "node:http";
+import https from "node:https";
+
+/** Some sites send very large headers; the limit only takes effect when it is given with each request. */
+const MAX_RESPONSE_HEADER_BYTES = 65_536;
+const REDIRECTS = new Set([301, 302, 303, 307, 308]);
+const CREDENTIAL_HEADERS = new Set(["authorization", "proxy-authorization", "cookie", "x-api-key"]);
+
+export interface OutboundRequest {
+  method: "GET" | "POST";
+  headers: OutgoingHttpHeaders;
+  body?: Buffer;
+  /** The proxy's client for an address, or nothing for a direct connection. */
+  agentFor: (url: string) => Agent | undefined;
+  maxRedirects: number;
+  /** How long nothing may happen on the line. */
+  timeoutMs: number;
+  timeoutMessage: string;
+  /** Throws to refuse an address; asked for the first one and for every redirect. */
+  validateUrl?: (url: string) => void | Promise<void>;
+}
+
+/** Sends the request, follows its redirects, and answers the final response with its body still unread. */
+export async function sendFollowingRedirects(address: string, request: OutboundRequest): Promise<IncomingMessage> {
+  let url = parseUrl(address);
+  let headers = request.headers;
+  for (let redirects = 0; redirects <= request.maxRedirects; redirects++) {
+    await request.validateUrl?.(url.href);
+    const response = await send(url, { ...request, headers });
+    const { location } = response.headers;
+    if (!location || !REDIRECTS.has(response.statusCode!)) return response;
+    drain(response);
+    const target = parseUrl(location, url);
+    if (target.origin !== url.origin) headers = withoutCredentials(headers);
+    url = target;
+  }
+  throw new Error("Too many redirects");
+}
+
+/** Reads a response that nobody needs, so that its connection becomes free. */
+export function drain(response: IncomingMessage): void {
+  response.on("error", () => {}).resume();
+}
+
+function send(url: URL, { method, headers, body, agentFor, timeoutMs, timeoutMessage }: OutboundRequest) {
+  return new Promise<IncomingMessage>((resolve, reject) => {
+    const { request: open } = url.protocol === "https:" ? https : http;
+    const agent = agentFor(url.href);
+    const request = open(url, { method, headers, agent, timeout: timeoutMs, maxHeaderSize: MAX_RESPONSE_HEADER_BYTES });
+    let answered: IncomingMessage | undefined;
+    // The request's own time-out starts with its connection, which a silent proxy never gives.
+    const connecting = setTimeout(giveUp, timeoutMs);
+    request.once("socket", () => clearTimeout(connecting));
+    request.once("close", () => clearTimeout(connecting));
+    request.on("timeout", giveUp);
+    request.on("error", reject);
+    request.once("response", (response) => {
+      answered = response;
+      resolve(response);
+    });
+    request.end(body);
+
+    function giveUp() {
+      const error = new Error(timeoutMessage);
+      (answered ?? request).destroy(error);
+      reject(error); // a request that still waits for its proxy reports nothing when it is destroyed
+    }
+  });
+}
+
+function parseUrl(address: string, base?: URL): URL {
+  try {
+    return new URL(address, base);
+  } catch {
+    throw new Error("Invalid URL");
+  }
+}
+
+/** What was meant for one site must not reach the next. */
+function withoutCredentials(headers: OutgoingHttpHeaders): OutgoingHttpHeaders {
+  return Object.fromEntries(Object.entries(headers).filter(([name]) => !CREDENTIAL_HEADERS.has(name.toLowerCase())));
+}

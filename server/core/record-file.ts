@@ -1,0 +1,23 @@
+import { mkdirSync, readFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { isPlainRecord, type UnknownRecord } from "../../common/exact-record.ts";
+import { readJsonFile, writeJsonFile } from "../files/json-file.ts";
+
+/**
+ * The record in a JSON file: undefined without a file, null when it can't be read as one. Reading never moves the file,
+ * however broken it looks: an editor may be in the middle of saving it.
+ */
+export function readRecordFile(path: string): UnknownRecord | null | undefined {
+  try {
+    const value: unknown = JSON.parse(readFileSync(path, "utf8").replace(/^\uFEFF/, ""));
+    return isPlainRecord(value) ? value : null;
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === "ENOENT" ? undefined : null;
+  }
+}
+
+export function replaceRecordFile(path: string, record: UnknownRecord, options?: { mode: number }): void {
+  mkdirSync(dirname(path), { recursive: true });
+  readJsonFile(path); // sets aside a file that can't be read: the user may want to save something from it
+  writeJsonFile(path, record, options);
+}

@@ -1,0 +1,60 @@
+import type { Database } from "better-sqlite3";
+import { type StoredEvent, toPublicAssetEvent } from "../../common/asset-events.ts";
+import type { EventEnvelope } from "./event-bus.ts";
+
+const STORED_FAMILIES = new Set(["model", "collection", "asset", "file", "agent", "system", "job"]);
+const KEPT_EVENTS = 5000;
+const INSERTS_BETWEEN_PRUNES = 200;
+const REPLAYED_EVENTS = 100;
+
+/** Whether events of this type outlive the moment; all others are only seen live. */
+export function isStoredEventType(type: string): boolean {
+  return STORED_FAMILIES.has(type.split(".", 1)[0]!);
+}
+
+/** Answers the function that stores an event and keeps the table to its size. */
+export function createEventWriter(db: Database) {
+  let inserts = 0;
+  return function storeEvent({ ts, type, actorType, actorId, payload }: EventEnvelope): void {
+    db.prepare("INSERT INTO events (ts, type, actorType, actorId, payload) VALUES (?, ?, ?, ?, ?)").run(
+      ts,
+      type,
+      actorType,
+      actorId,
+      payload ? JSON.stringify(payload) : null,
+    );
+    inserts += 1;
+    if (inserts % INSERTS_BETWEEN_PRUNES === 0) pruneEvents(db);
+  };
+}
+
+/** The newest stored events first. */
+export function listEvents(db: Database, wanted: { since?: string; type?: string; limit: number }) {
+  const conditions = ["1"];
+  if (wanted.since !== undefined) conditions.push("ts > :since");
+  if (wanted.type !== undefined) conditions.push("type = :type");
+  return db
+    .prepare<unknown[], StoredEvent>(`
+      SELECT * FROM events
+      WHERE ${conditions.join(" AND ")}
+      ORDER BY ts DESC, id DESC
+      LIMIT :limit
+    `)
+    .all(wanted)
+    .map(toPublicAssetEvent);
+}
+
+/** What a returning listener missed first: the oldest stored events after the last one that it saw. */
+export function eventsAfter(db: Database, lastEventId: string) {
+  return db
+    .prepare<unknown[], StoredEvent>("SELECT * FROM events WHERE ts > ? ORDER BY ts, id LIMIT ?")
+    .all(lastEventId, REPLAYED_EVENTS)
+    .map(toPublicAssetEvent);
+}
+
+/** Events of the same moment stay together, so a few more than the limit may remain. */
+function pruneEvents(db: Database): void {
+  db.prepare("DELETE FROM events WHERE ts < (SELECT ts FROM events ORDER BY ts DESC LIMIT 1 OFFSET ?)").run(
+    KEPT_EVENTS - 1,
+  );
+}

@@ -1,0 +1,34 @@
+import type { Database } from "better-sqlite3";
+
+/** Deletes a collection with all its memberships and names the assets that were in it. */
+export function clearCollectionMembership(db: Database, id: string): { id: string }[] {
+  return db.transaction(() => {
+    const members = db
+      .prepare<{ id: string }, { id: string }>(`
+        SELECT id FROM models WHERE collectionId = @id
+        UNION
+        SELECT modelId FROM model_collections WHERE collectionId = @id
+      `)
+      .all({ id });
+    db.prepare("DELETE FROM collections WHERE id = ?").run(id);
+    db.prepare("UPDATE models SET collectionId = NULL WHERE collectionId = ?").run(id);
+    db.prepare("DELETE FROM model_collections WHERE collectionId = ?").run(id);
+    return members;
+  })();
+}
+
+/** Moves an asset to another primary collection, or to none; returns how many assets it changed. */
+export function movePrimaryCollection(db: Database, id: string, collectionId: string | null): 0 | 1 {
+  const asset = db
+    .prepare<[string], { collectionId: string | null }>("SELECT collectionId FROM models WHERE id = ?")
+    .get(id);
+  if (!asset) return 0;
+  db.prepare("UPDATE models SET collectionId = ?, version = version + 1 WHERE id = ?").run(collectionId, id);
+  if (asset.collectionId) {
+    db.prepare("DELETE FROM model_collections WHERE modelId = ? AND collectionId = ?").run(id, asset.collectionId);
+  }
+  if (collectionId) {
+    db.prepare("INSERT OR IGNORE INTO model_collections (modelId, collectionId) VALUES (?, ?)").run(id, collectionId);
+  }
+  return 1;
+}

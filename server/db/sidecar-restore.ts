@@ -1,0 +1,109 @@
+import { type Dirent, lstatSync, readFileSync } from "node:fs";
+import type { Database } from "better-sqlite3";
+import { isPlainRecord } from "../../common/exact-record.ts";
+import { ownedPath } from "../files/owned-path-operations.ts";
+import { modelToRow } from "./asset-record.ts";
+import { createMirrorWriter, FILE_COLUMNS, type ModelFileRow } from "./mirror-rows.ts";
+
+const MODEL_COLUMNS = Object.keys(modelToRow({}));
+const LIST_KEYS = ["files", "tags", "images", "versions", "printHistory"] as const;
+
+const refusal = (code: string) => Object.assign(new Error(code), { code });
+
+/** Puts assets back from their sidecars; each comes back whole or not at all. */
+export function createSidecarRestorer(db: Database, directory: string) {
+  const findAsset = db.prepare("SELECT 1 FROM models WHERE id = ?");
+  const addAsset = db.prepare(`
+    INSERT INTO models (${MODEL_COLUMNS.join(", ")})
+    VALUES (${MODEL_COLUMNS.map((column) => `@${column}`).join(", ")})
+  `);
+  const { addFile, addMembership, addMissingMirrors } = createMirrorWriter(db);
+
+  const restoreAsset = db.transaction((id: string, sidecar: Record<string, unknown>): boolean => {
+    if (findAsset.get(id)) return false;
+    checkFields(sidecar);
+    const row = modelToRow(sidecar);
+    addAsset.run(row);
+    restoreSnapshot(id, sidecar.indexSnapshot);
+    const { files, tags, collectionId } = sidecar;
+    addMissingMirrors({ id, files: toList(files), tags: toList(tags), addedAt: row.addedAt, collectionId });
+    return true;
+  });
+
+  /** False when the library has the asset. */
+  return function restore(entry: Dirent): boolean {
+    if (!entry.isFile()) throw refusal("SIDECAR_EXPECTED_REGULAR_FILE");
+    const id = entry.name.slice(0, -".json".length);
+    if (findAsset.get(id)) return false;
+    const sidecar = readSidecar(ownedPath(directory, entry.name));
+    if (!isPlainRecord(sidecar) || !validReference(id) || sidecar.id !== id) throw refusal("SIDECAR_ID_MISMATCH");
+    return restoreAsset.immediate(id, sidecar);
+  };
+
+  function restoreSnapshot(modelId: string, snapshot: unknown): void {
+    if (snapshot === undefined) return;
+    if (!isSnapshot(snapshot)) throw refusal("SIDECAR_UNSUPPORTED_SNAPSHOT");
+    checkFileRows(modelId, snapshot.files);
+    for (const file of snapshot.files) addFile(withAllFileColumns(file));
+    for (const membership of snapshot.collections) {
+      if (!isPlainRecord(membership) || !isNonEmptyText(membership.collectionId)) {
+        throw refusal("SIDECAR_INVALID_COLLECTION");
+      }
+      const { collectionId, addedAt } = membership;
+      addMembership({ modelId, collectionId, addedAt });
+    }
+  }
+}
+
+function readSidecar(path: string): unknown {
+  if (!lstatSync(path).isFile()) throw refusal("SIDECAR_EXPECTED_REGULAR_FILE");
+  return JSON.parse(readFileSync(path, "utf8"));
+}
+
+function checkFields(sidecar: Record<string, unknown>): void {
+  const isListOrMissing = (value: unknown) => value === undefined || value === null || Array.isArray(value);
+  if (!LIST_KEYS.every((key) => isListOrMissing(sidecar[key]))) throw refusal("SIDECAR_INVALID_LIST");
+  if (typeof sidecar.name !== "string" || sidecar.name.trim() === "") throw refusal("SIDECAR_INVALID_NAME");
+}
+
+interface IndexSnapshot {
+  files: unknown[];
+  collections: unknown[];
+}
+
+function isSnapshot(snapshot: unknown): snapshot is IndexSnapshot {
+  return (
+    isPlainRecord(snapshot) &&
+    snapshot.version === 1 &&
+    Array.isArray(snapshot.files) &&
+    Array.isArray(snapshot.collections)
+  );
+}
+
+/** A sidecar may only bring rows of its own asset, with version chains that end inside it. */
+function checkFileRows(modelId: string, files: unknown[]): asserts files is Record<string, unknown>[] {
+  const ids = new Set(files.map((file) => (isPlainRecord(file) ? file.id : undefined)));
+  const isOwnRow = (file: unknown) =>
+    isPlainRecord(file) &&
+    validReference(file.id) &&
+    file.modelId === modelId &&
+    isNonEmptyText(file.name) &&
+    (!file.versionOf || (file.versionOf !== file.id && ids.has(file.versionOf)));
+  if (!files.every(isOwnRow)) throw refusal("SIDECAR_FILE_OWNER_MISMATCH");
+}
+
+function withAllFileColumns(file: Record<string, unknown>) {
+  return Object.fromEntries(FILE_COLUMNS.map((column) => [column, file[column] ?? null])) as Record<
+    keyof ModelFileRow,
+    unknown
+  >;
+}
+
+const toList = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+const isNonEmptyText = (value: unknown): value is string => typeof value === "string" && value !== "";
+
+/** An id that can be part of a file name and names nothing else. */
+function validReference(value: unknown): value is string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: control characters are what is refused
+  return isNonEmptyText(value) && !/[/\\:\u0000-\u001f]/.test(value) && value !== "." && value !== "..";
+}

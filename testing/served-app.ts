@@ -1,0 +1,28 @@
+import { once } from "node:events";
+import { createServer, type RequestListener } from "node:http";
+import type { AddressInfo } from "node:net";
+import express, { type Express } from "express";
+import { onTestFinished } from "vitest";
+
+/** Serves until the test ends; answers the address. */
+export async function serve(listener: RequestListener): Promise<string> {
+  const server = createServer(listener);
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  onTestFinished(() => {
+    server.close();
+    server.closeAllConnections();
+  });
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+}
+
+/** Serves the routes that a test registers, with bodies and queries read as the real server reads them. */
+export function serveRoutes(register: (app: Express) => void): Promise<string> {
+  const app = express();
+  app.set("query parser", "simple");
+  app.use(express.json(), (req, _res, next) => {
+    req.body ??= {};
+    next();
+  });
+  register(app);
+  return serve(app);
+}
