@@ -19,7 +19,7 @@ export async function serve(listener: RequestListener): Promise<string> {
 export function serveRoutes(register: (app: Express) => void): Promise<string> {
   const app = express();
   app.set("query parser", "simple");
-  app.use(express.json(), (req, _res, next) => {
+  app.use(express.json({ limit: "50mb" }), (req, _res, next) => {
     req.body ??= {};
     next();
   });

@@ -1,5 +1,5 @@
 import { mkdirSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import type { Settings } from "./config.ts";
 
 /** The folders in which the library keeps its files: absolute paths, fixed when the server starts. */
@@ -18,11 +18,9 @@ const SETTINGS: Record<keyof ManagedFolders, string | null> = {
   metadata: null,
 };
 
-const unusable = (folder: string, setting: string | null, cause: NodeJS.ErrnoException) => {
-  const source = setting ? `, which the setting ${setting} can change,` : "";
-  return Object.assign(new Error(`The folder ${folder}${source} can't be used: ${cause.message}`, { cause }), {
-    code: cause.code,
-  });
+const unusable = (name: string, setting: string | null, cause: NodeJS.ErrnoException) => {
+  const place = setting ? `${name} folder, which the setting ${setting} names,` : `${name} folder`;
+  return Object.assign(new Error(`The ${place} can't be used: ${cause.message}`, { cause }), { code: cause.code });
 };
 
 /** Finds the library's folders, and makes those that are missing. */
@@ -36,12 +34,13 @@ export function openManagedFolders(settings: Settings, dataDir: string): Managed
 
   function open(name: keyof ManagedFolders): string {
     const setting = SETTINGS[name];
-    const folder = resolve(String((setting && settings[setting]) || join(dataDir, name)));
+    const chosen = setting && settings[setting];
     try {
+      const folder = resolve(dataDir, (chosen || name) as string);
       mkdirSync(folder, { recursive: true });
+      return folder;
     } catch (error) {
-      throw unusable(folder, setting, error as NodeJS.ErrnoException);
+      throw unusable(name, chosen ? setting : null, error as NodeJS.ErrnoException);
     }
-    return folder;
   }
 }

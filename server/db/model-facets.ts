@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
-import { type Counts, createCensusTaker, type Scope } from "./scope-census.ts";
+import type { Counts } from "./census.ts";
+import { createCensusTaker, type Scope } from "./scope-census.ts";
 
 export interface FacetEntry {
   value: string;
@@ -28,10 +29,10 @@ export function readModelFacets(
     if (!scope) throw new Error(`Missing facet scope: ${facet}`);
     return takeCensus(scope);
   };
-  const { local, remote, none } = censusFor("fileStates").files.states;
+  const { local, remote, none } = censusFor("fileStates").files().states;
   return {
     assetTypes: toEntries(censusFor("assetTypes").assetTypes, "other"),
-    fileFormats: toEntries(censusFor("fileFormats").files.formats),
+    fileFormats: toEntries(censusFor("fileFormats").files().formats),
     fileStates: [
       { value: "local", count: local },
       { value: "remote", count: remote },

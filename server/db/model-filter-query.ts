@@ -2,10 +2,11 @@ import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import { fallbackCoverUrl } from "../../common/fallback-cover.ts";
 import { parseArr } from "./asset-record.ts";
-import type { FileState } from "./scope-census.ts";
 
 const MAX_VALUES = 100;
 const MAX_VALUE_LENGTH = 128;
+
+export type FileState = "local" | "remote" | "none";
 
 const HAS_FILE_ROW = "EXISTS (SELECT 1 FROM model_files WHERE modelId = models.id)";
 const HAS_LOCAL_FILE_ROW = `EXISTS (
@@ -101,4 +102,18 @@ function listedFormats(files: unknown[]): string[] {
     return /\.([a-z0-9]+)$/i.exec(name)?.[1]?.toLowerCase();
   });
   return [...new Set(formats.filter((format) => format !== undefined))];
+}
+
+/** Older assets and imports of addresses have no file rows; only their file list tells their formats. */
+export function countListedFormats(db: Database, assetIds: string[]): [format: string, assets: number][] {
+  if (assetIds.length === 0) return [];
+  return db
+    .prepare(`
+      SELECT format.value, COUNT(*)
+      FROM models, json_each(legacy_file_formats(models.files)) AS format
+      WHERE models.id IN (SELECT value FROM json_each(?)) AND models.files <> '[]'
+      GROUP BY format.value
+    `)
+    .raw()
+    .all(JSON.stringify(assetIds)) as [string, number][];
 }

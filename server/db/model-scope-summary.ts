@@ -1,18 +1,18 @@
 import type { Database } from "better-sqlite3";
-import { createCensusTaker } from "./scope-census.ts";
+import { createCensusTaker, type Scope } from "./scope-census.ts";
 
 export interface ModelScopeSummary {
   assets: number;
   files: number;
 }
 
-/** How many assets a WHERE clause over `models` selects, and how many files they have. */
+/** How many assets a scope or a WHERE clause over `models` selects, and how many files they have. */
 export function readModelScopeSummary(
   db: Database,
-  where: string,
+  scopeOrWhere: Scope | string,
   params: readonly unknown[] = [],
   takeCensus = createCensusTaker(db),
 ): ModelScopeSummary {
-  const census = takeCensus({ where, params });
-  return { assets: census.assets, files: census.files.rows };
+  const census = takeCensus(typeof scopeOrWhere === "string" ? { where: scopeOrWhere, params } : scopeOrWhere);
+  return { assets: census.assets, files: census.files().rows };
 }

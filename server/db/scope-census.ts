@@ -1,49 +1,39 @@
 import type { Database } from "better-sqlite3";
+import { addCount, type Census, type Counts, type FileCensus, once, subtractCensus } from "./census.ts";
+import { countLibrary } from "./library-census.ts";
+import { countListedFormats } from "./model-filter-query.ts";
 
-/** A WHERE clause over `models`, with at least one condition, and its values. */
+/** Some assets of the library. */
 export interface Scope {
+  /** A WHERE clause over `models`, with at least one condition. */
   where: string;
   params?: readonly unknown[];
+  /** The assets outside of the scope, where that is known to be few: then only they are counted one by one. */
+  allBut?: Scope;
 }
 
-export interface ScopeCensus {
-  assets: number;
-  /** The assets of each type and source, empty ones under the empty text. */
-  assetTypes: Counts;
-  sources: Counts;
-  readonly files: FileCensus;
-}
-
-export interface FileCensus {
-  rows: number;
-  /** The assets that have at least one file of the format. */
-  formats: Counts;
-  states: Record<FileState, number>;
-}
-
-export type Counts = Map<string, number>;
-export type FileState = "local" | "remote" | "none";
-export type TakeCensus = (scope: Scope) => ScopeCensus;
+export type TakeCensus = (scope: Scope) => Census;
 
 /** Up to so many assets it is faster to look their files up than to read the files of all. */
 const MAX_ASSETS_LOOKED_UP = 10_000;
 
-/**
- * Counts what the assets of a scope are and which files they have. In a library of 100,000 assets, grouping and joining
- * in SQL reads every table many times over; here each is read once, a column as one JSON text, and matched in memory.
- * A scope that is asked for again isn't counted again, so a census taker serves one answer only.
- */
+/** Counts scopes for one answer; one that is asked for again isn't counted again. */
 export function createCensusTaker(db: Database): TakeCensus {
-  const taken = new Map<string, ScopeCensus>();
+  const taken = new Map<string, Census>();
   return function takeCensus(scope) {
     const key = JSON.stringify([scope.where, scope.params]);
-    const census = taken.get(key) ?? countAssets(db, scope);
+    const census = taken.get(key) ?? countScope(db, scope);
     taken.set(key, census);
     return census;
   };
 }
 
-function countAssets(db: Database, { where, params = [] }: Scope): ScopeCensus {
+/**
+ * Grouping and joining 100,000 assets in SQL reads every table many times over. Here each is read once, a column as one
+ * JSON text, and matched in memory.
+ */
+function countScope(db: Database, { where, params = [], allBut }: Scope): Census {
+  if (allBut) return subtractCensus(countLibrary(db), countScope(db, allBut));
   const [ids, assetTypes, sources] = db
     .prepare<unknown[], [string, string, string]>(`
       SELECT json_group_array(id), json_group_array(assetType), json_group_array(source)
@@ -53,100 +43,76 @@ function countAssets(db: Database, { where, params = [] }: Scope): ScopeCensus {
     .raw()
     .get(...params) as [string, string, string];
   const assetIds: string[] = JSON.parse(ids);
-  let files: FileCensus | undefined;
   return {
     assets: assetIds.length,
     assetTypes: countValues(JSON.parse(assetTypes)),
     sources: countValues(JSON.parse(sources)),
-    get files() {
-      files ??= countFiles(db, assetIds);
-      return files;
-    },
+    files: once(() => countFiles(db, assetIds)),
   };
 }
 
 function countValues(values: (string | null)[]): Counts {
   const counts: Counts = new Map();
-  for (const value of values) add(counts, value ?? "", 1);
+  for (const value of values) addCount(counts, value ?? "", 1);
   return counts;
 }
 
 function countFiles(db: Database, assetIds: string[]): FileCensus {
-  const { ownersByFormat, ownersOfLocalFiles } = readFileOwners(db, assetIds);
+  const files = readFiles(db, assetIds);
   const positions = new Map<string, number>();
   for (const id of assetIds) positions.set(id, positions.size);
-  const isLocal = new Uint8Array(assetIds.length);
-  const newestFormat = new Uint32Array(assetIds.length); // 0 while no file was met
-  const formats: Counts = new Map();
+  const states = new Uint8Array(assetIds.length); // 0: no file, 1: only remote ones, 2: a local one
+  const assetsByFormat = new Map<string, Uint8Array>(); // 1 at the position of each asset that has the format
   let rows = 0;
+  let owner: string | undefined;
+  let position: number | undefined;
 
-  ownersByFormat.forEach(([format, owners], index) => {
-    let assets = 0;
-    for (const owner of owners) {
-      const position = positions.get(owner);
-      if (position === undefined) continue;
-      rows++;
-      if (newestFormat[position] === index + 1) continue;
-      newestFormat[position] = index + 1;
-      assets++;
+  for (let index = 0; index < files.owners.length; index++) {
+    // The files of an asset mostly lie side by side, and looking its id up is what takes the time.
+    if (files.owners[index] !== owner) {
+      owner = files.owners[index]!;
+      position = positions.get(owner);
     }
-    if (format) add(formats, format, assets);
-  });
-  for (const owner of ownersOfLocalFiles) {
-    const position = positions.get(owner);
-    if (position !== undefined) isLocal[position] = 1;
+    if (position === undefined) continue;
+    rows++;
+    states[position] = Math.max(states[position]!, files.localMarks[index] === "1" ? 2 : 1);
+    const format = files.formats[index] ?? "";
+    const assets = assetsByFormat.get(format) ?? new Uint8Array(assetIds.length);
+    assets[position] = 1;
+    assetsByFormat.set(format, assets);
   }
 
-  const withoutFiles = assetIds.filter((_, position) => newestFormat[position] === 0);
-  for (const [format, assets] of countListedFormats(db, withoutFiles)) add(formats, format, assets);
-  const local = isLocal.reduce((sum, value) => sum + value, 0);
-  const none = withoutFiles.length;
-  return { rows, formats, states: { local, remote: assetIds.length - local - none, none } };
+  assetsByFormat.delete("");
+  const formats: Counts = new Map([...assetsByFormat].map(([format, assets]) => [format, occurrences(assets, 1)]));
+  const withoutFiles = assetIds.filter((_, index) => states[index] === 0);
+  for (const [format, count] of countListedFormats(db, withoutFiles)) addCount(formats, format, count);
+  const [none, remote, local] = [withoutFiles.length, occurrences(states, 1), occurrences(states, 2)];
+  return { rows, formats, states: { local, remote, none } };
 }
 
-/** The asset of every file, one entry a file; for a small scope only those of its own assets. */
-function readFileOwners(db: Database, assetIds: string[]) {
+/** One entry a file in each column; for a small scope only the files of its own assets. */
+function readFiles(db: Database, assetIds: string[]) {
   const isSmall = assetIds.length <= MAX_ASSETS_LOOKED_UP;
-  const ofScope = isSmall ? "modelId IN (SELECT value FROM json_each(?))" : "TRUE";
-  const params = isSmall ? [JSON.stringify(assetIds)] : [];
-  const byFormat = db
-    .prepare<string[], [string | null, string]>(`
-      SELECT fileType, json_group_array(modelId)
+  const [owners, formats, localMarks] = db
+    .prepare<string[], [string, string, string | null]>(`
+      SELECT
+        json_group_array(modelId),
+        json_group_array(fileType),
+        group_concat((downloaded = 1 AND localName <> '') IS TRUE, '')
       FROM model_files
-      WHERE ${ofScope}
-      GROUP BY fileType
+      ${isSmall ? "WHERE modelId IN (SELECT value FROM json_each(?))" : ""}
     `)
     .raw()
-    .all(...params) as [string | null, string][];
-  // The plus keeps SQLite off the index on `downloaded`, which would fetch nearly all rows one by one.
-  const local = db
-    .prepare<string[], string>(`
-      SELECT json_group_array(modelId)
-      FROM model_files
-      WHERE ${ofScope} AND +downloaded = 1 AND localName <> ''
-    `)
-    .pluck()
-    .get(...params) as string;
+    .get(...(isSmall ? [JSON.stringify(assetIds)] : [])) as [string, string, string | null];
   return {
-    ownersByFormat: byFormat.map(([format, owners]) => [format, JSON.parse(owners) as string[]] as const),
-    ownersOfLocalFiles: JSON.parse(local) as string[],
+    owners: JSON.parse(owners) as string[],
+    formats: JSON.parse(formats) as (string | null)[],
+    localMarks: localMarks ?? "",
   };
 }
 
-/** Older assets and imports of addresses have no file rows; only their file list tells their formats. */
-function countListedFormats(db: Database, assetIds: string[]): [string, number][] {
-  if (assetIds.length === 0) return [];
-  return db
-    .prepare<[string], [string, number]>(`
-      SELECT format.value, COUNT(*)
-      FROM models, json_each(legacy_file_formats(models.files)) AS format
-      WHERE models.id IN (SELECT value FROM json_each(?)) AND models.files <> '[]'
-      GROUP BY format.value
-    `)
-    .raw()
-    .all(JSON.stringify(assetIds)) as [string, number][];
-}
-
-function add(counts: Counts, value: string, count: number): void {
-  if (count > 0) counts.set(value, (counts.get(value) ?? 0) + count);
+function occurrences(values: Uint8Array, wanted: number): number {
+  let found = 0;
+  for (const value of values) if (value === wanted) found++;
+  return found;
 }

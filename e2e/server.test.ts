@@ -1,0 +1,153 @@
+import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { gzipSync } from "node:zlib";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { startPlivora } from "./plivora.ts";
+import { ask, type RawRequest } from "./raw-request.ts";
+
+type Plivora = Awaited<ReturnType<typeof startPlivora>>;
+type Hostile = [what: string, target: string, request: RawRequest, status: number, error: string];
+
+const JSON_TYPE = { "Content-Type": "application/json" };
+const CHANGE = JSON.stringify({ proxy: "http://evil.example" });
+
+test("the program keeps its library in the data folder, ends cleanly and is soon there again", async () => {
+  const dataFolder = mkdtempSync(join(tmpdir(), "plivora-"));
+  const first = await startPlivora({ dataFolder });
+  expect((await fetch(`${first.address}/api/settings`)).status).toBe(200);
+  expect(await first.stop()).toBe(0);
+  expect(existsSync(join(dataFolder, "plivora.db"))).toBe(true);
+
+  const startedAt = Date.now();
+  const second = await startPlivora({ dataFolder });
+  expect(Date.now() - startedAt).toBeLessThan(2000);
+  const events = await fetch(`${second.address}/api/events/stream`);
+  expect(await second.stop()).toBe(0);
+  await expect(events.text()).rejects.toThrow(); // an open event stream doesn't hold the program back
+  rmSync(dataFolder, { recursive: true });
+});
+
+describe("a server by itself", () => {
+  let plivora: Plivora;
+  beforeAll(async () => {
+    plivora = await startPlivora();
+    const downloads = join(plivora.dataFolder, "downloads");
+    symlinkSync(plivora.dataFolder, join(downloads, "link"));
+    writeFileSync(join(downloads, ".hidden"), "secret");
+    writeFileSync(join(downloads, "page.html"), "<script>fetch('/api/settings')</script>");
+  });
+  afterAll(() => plivora.stop());
+
+  const hostile: Hostile[] = [
+    ["another host", "POST /api/settings", { headers: { Host: "evil.example:3456" } }, 403, "Invalid request host."],
+    ["no host", "GET /api/settings", { headers: { Host: [] } }, 403, "Invalid request host."],
+    [
+      "two hosts",
+      "GET /api/settings",
+      { headers: { Host: ["localhost", "evil.example"] } },
+      403,
+      "Invalid request host.",
+    ],
+    [
+      "a foreign page",
+      "POST /api/settings",
+      { headers: { Origin: "http://evil.example" } },
+      403,
+      "Forbidden: invalid origin",
+    ],
+    ["a sandboxed page", "POST /api/settings", { headers: { Origin: "null" } }, 403, "Forbidden: invalid origin"],
+    [
+      "a compressed body",
+      "POST /api/settings",
+      { headers: { "Content-Encoding": "gzip" }, body: gzipSync(CHANGE) },
+      500,
+      "content encoding unsupported",
+    ],
+    [
+      "a body over 50 MiB",
+      "POST /api/settings",
+      { body: " ".repeat(50 * 1024 * 1024 + 1) },
+      500,
+      "request entity too large",
+    ],
+    ["a broken body", "POST /api/settings", { body: `${CHANGE}}` }, 500, "Unexpected non-whitespace character"],
+    ["a path that climbs", "GET /downloads/../plivora.db", {}, 404, "Not found"],
+    ["a path that climbs unseen", "GET /downloads/%2e%2e%2fplivora.db", {}, 404, "Not found"],
+    ["a path through a link", "GET /downloads/link/plivora.db", {}, 404, "Not found"],
+    ["a hidden file", "GET /downloads/.hidden", {}, 404, "Not found"],
+    ["another spelling of a path", "POST /API/settings/", {}, 404, "Not found"],
+    ["a ticket where none are given", "POST /api/desktop-session/exchange", {}, 403, "DESKTOP_SESSION_REQUIRED"],
+  ];
+  test.each(hostile)("refuses %s", async (_what, target, { headers, body = CHANGE }, status, error) => {
+    const answer = await ask(plivora.port, target, { headers: { ...JSON_TYPE, ...headers }, body });
+    expect(answer.status).toBe(status);
+    expect(JSON.parse(answer.body).error).toContain(error);
+    const settings = await fetch(`${plivora.address}/api/settings`);
+    expect(await settings.json()).toMatchObject({ proxy: "" });
+  });
+
+  test("shows a web page of the library only as a document without rights", async () => {
+    const { headers, status } = await fetch(`${plivora.address}/downloads/page.html`);
+    expect(status).toBe(200);
+    expect(headers.get("Content-Security-Policy")).toBe("sandbox");
+    expect(headers.get("X-Content-Type-Options")).toBe("nosniff");
+  });
+});
+
+describe("a desktop launch", () => {
+  const token = "t".repeat(43);
+  let plivora: Plivora;
+  beforeAll(async () => {
+    plivora = await startPlivora({ program: "e2e/desktop-launch.mjs", env: { PLIVORA_LOCAL_TOKEN: token } });
+  });
+  afterAll(() => plivora.stop());
+
+  test("lets nobody without a credential read or write", async () => {
+    const statuses = { "GET /assets/none.css": 404, "GET /api/models": 401, "GET /covers/a.png": 401, "POST /": 401 };
+    for (const [target, status] of Object.entries(statuses)) {
+      expect([target, (await ask(plivora.port, target)).status]).toEqual([target, status]);
+    }
+    const wrongToken = { "X-Local-Token": `${token.slice(1)}x` };
+    expect((await ask(plivora.port, "POST /api/settings", { headers: wrongToken })).status).toBe(401);
+  });
+
+  test("serves the main window, and an agent with the key that is set there", async () => {
+    const body = JSON.stringify({ mcpApiKey: "agent-key" });
+    const saved = await ask(plivora.port, "POST /api/settings", {
+      headers: { ...JSON_TYPE, "X-Local-Token": token },
+      body,
+    });
+    expect(JSON.parse(saved.body)).toEqual({ ok: true, credentialStorage: "os-encrypted" });
+    const headers = { "X-Api-Key": "agent-key", Origin: "http://agent.example" };
+    expect((await ask(plivora.port, "GET /api/settings", { headers })).status).toBe(200);
+    expect((await ask(plivora.port, "GET /api/events/stream", { headers })).status).toBe(403);
+  });
+
+  test("pairs a browser once for each ticket, until the pairing is revoked", async () => {
+    const ticket = await tell("mint");
+    const origin = { ...JSON_TYPE, Origin: plivora.address };
+    const exchange = (request: RawRequest) => ask(plivora.port, "POST /api/desktop-session/exchange", request);
+    const body = JSON.stringify({ ticket });
+
+    expect((await exchange({ headers: JSON_TYPE, body })).status).toBe(403); // not the page itself
+    const paired = await exchange({ headers: origin, body });
+    expect(paired.status).toBe(200);
+    expect((await exchange({ headers: origin, body })).status).toBe(401);
+
+    const [cookie = ""] = (paired.headers.get("Set-Cookie") ?? "").split(";");
+    const read = (headers: RawRequest["headers"]) => ask(plivora.port, "GET /api/settings", { headers });
+    expect((await read({ Cookie: cookie })).status).toBe(200);
+    expect((await read({ Cookie: cookie, Origin: "http://evil.example" })).status).toBe(403);
+    expect((await read({ Cookie: `${cookie}; ${cookie}` })).status).toBe(401);
+    expect(await tell("revoke")).toBe(true);
+    expect((await read({ Cookie: cookie })).status).toBe(401);
+  });
+
+  function tell(command: "mint" | "revoke"): Promise<unknown> {
+    return new Promise((done) => {
+      plivora.process.once("message", done);
+      plivora.process.send(command);
+    });
+  }
+});

@@ -1,0 +1,162 @@
+import { readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { addAsset } from "../../testing/assets.ts";
+import { createLibraryFolder, putFile } from "../../testing/folders.ts";
+import { openTestLibrary } from "../../testing/library.ts";
+import { type ModelRow, rowToModel } from "./asset-record.ts";
+import { createSidecarWriter } from "./metadata-sidecar.ts";
+import { rebuildFromSidecars, reconcileDatabaseIndexes } from "./rebuild-index.ts";
+
+const TABLES = ["models", "model_files", "model_tags", "model_collections"];
+
+function openFilledLibrary() {
+  const db = openTestLibrary();
+  db.exec("INSERT INTO collections (id, name) VALUES ('kept', 'Kept'), ('second', 'Second')");
+  addAsset(db, {
+    id: "a",
+    code: "3D-0000-AAAA",
+    tags: [" Dragon ", "dragon"],
+    collectionId: "kept",
+    files: [{ name: "a.stl", localName: "a.stl", downloaded: true }, { name: "b" }],
+  });
+  db.exec(`
+    INSERT INTO model_files (id, modelId, name, versionOf, versionNum)
+    SELECT 'newer', modelId, name, id, 2 FROM model_files WHERE name = 'a.stl';
+    INSERT INTO model_collections (modelId, collectionId, addedAt) VALUES ('a', 'second', '2026-01-01');
+  `);
+  addAsset(db, { id: "trashed", deleted: true, volumeCm3: 0 });
+  const { dirs } = createLibraryFolder();
+  const writeMetadata = createSidecarWriter(db, dirs);
+  for (const id of ["a", "trashed"]) writeMetadata({ id });
+  return { db, directory: dirs.metadata, writeMetadata };
+}
+
+const readTables = (db: ReturnType<typeof openTestLibrary>) =>
+  TABLES.map((table) => db.prepare(`SELECT * FROM ${table} ORDER BY rowid`).all());
+
+test("a lost library comes back from its sidecars as it was, and a second rebuild changes nothing", () => {
+  const { db, directory } = openFilledLibrary();
+  const before = readTables(db);
+  expect(readdirSync(directory).sort()).toEqual(["a.json", "trashed.json"]);
+
+  const rebuilt = openTestLibrary();
+  rebuilt.exec("INSERT INTO collections (id, name) VALUES ('kept', 'Kept'), ('second', 'Second')");
+  expect(rebuildFromSidecars(rebuilt, directory)).toEqual({ rebuilt: 2, preserved: 0, errors: 0, total: 2 });
+  expect(readTables(rebuilt)).toEqual(before);
+  expect(rebuildFromSidecars(rebuilt, directory)).toEqual({ rebuilt: 0, preserved: 2, errors: 0, total: 2 });
+  expect(readTables(rebuilt)).toEqual(before);
+  expect(rebuilt.prepare("SELECT rowid FROM models_fts WHERE models_fts MATCH 'dragon'").all()).toHaveLength(1);
+});
+
+test("a sidecar without a snapshot is restored from its lists; memberships of lost collections are dropped", () => {
+  const { directory } = openFilledLibrary();
+  const path = join(directory, "a.json");
+  const { indexSnapshot, ...flat } = JSON.parse(readFileSync(path, "utf8"));
+  expect(indexSnapshot.collections.map((row: { collectionId: string }) => row.collectionId)).toEqual([
+    "kept",
+    "second",
+  ]);
+  writeFileSync(path, JSON.stringify(flat));
+
+  const db = openTestLibrary();
+  rebuildFromSidecars(db, directory);
+  const files = db.prepare("SELECT name, fileType, downloaded, createdBy FROM model_files").all();
+  expect(files).toEqual([
+    { name: "a.stl", fileType: "stl", downloaded: 1, createdBy: "index-recovery" },
+    { name: "b", fileType: "bin", downloaded: 0, createdBy: "index-recovery" },
+  ]);
+  expect(db.prepare("SELECT * FROM model_collections").all()).toEqual([]);
+  const row = db.prepare<[], ModelRow>("SELECT * FROM models WHERE id = 'a'").get()!;
+  expect(rowToModel(row).collectionId).toBe("kept");
+});
+
+type Sidecar = Record<string, unknown> & { indexSnapshot: { version: number; files: Record<string, unknown>[] } };
+
+const REFUSED: Record<string, (sidecar: Sidecar) => unknown> = {
+  "another asset's id": (sidecar) => ({ ...sidecar, id: "other" }),
+  "a file list that is none": (sidecar) => ({ ...sidecar, files: {} }),
+  "a blank name": (sidecar) => ({ ...sidecar, name: " " }),
+  "a snapshot of a later format": (sidecar) => ({
+    ...sidecar,
+    indexSnapshot: { ...sidecar.indexSnapshot, version: 2 },
+  }),
+  "a version of a foreign file": ({ indexSnapshot, ...rest }) => ({
+    ...rest,
+    indexSnapshot: { ...indexSnapshot, files: indexSnapshot.files.map((file) => ({ ...file, versionOf: "foreign" })) },
+  }),
+  "a file row of another asset": ({ indexSnapshot, ...rest }) => ({
+    ...rest,
+    indexSnapshot: { ...indexSnapshot, files: indexSnapshot.files.map((file) => ({ ...file, modelId: "holder" })) },
+  }),
+  "a code that another asset holds": (sidecar) => ({ ...sidecar, code: "3D-TAKEN" }),
+  "a file entry without a name": (sidecar) => ({ ...sidecar, files: [{ size: 1 }] }),
+  "a value of a wrong type": (sidecar) => ({ ...sidecar, notes: { text: "x" } }),
+};
+
+for (const [what, damage] of Object.entries(REFUSED)) {
+  test(`a sidecar with ${what} is counted as an error, and nothing of it stays`, () => {
+    const { directory } = openFilledLibrary();
+    const path = join(directory, "a.json");
+    writeFileSync(path, JSON.stringify(damage(JSON.parse(readFileSync(path, "utf8")))));
+    const db = openTestLibrary();
+    addAsset(db, { id: "holder", code: "3D-TAKEN" });
+    const before = readTables(db);
+    rmSync(join(directory, "trashed.json"));
+    expect(rebuildFromSidecars(db, directory)).toEqual({ rebuilt: 0, preserved: 0, errors: 1, total: 1 });
+    expect(readTables(db)).toEqual(before);
+  });
+}
+
+test("links, folders and broken JSON are refused, other files are no sidecars", () => {
+  const { directory } = openFilledLibrary();
+  symlinkSync(join(directory, "a.json"), join(directory, "link.json"));
+  putFile(join(directory, "folder.json", "x"));
+  putFile(join(directory, "broken.json"), "{");
+  putFile(join(directory, "UPPER.JSON"), "{}");
+  putFile(join(directory, "left.tmp"), "{}");
+  expect(rebuildFromSidecars(openTestLibrary(), directory)).toEqual({ rebuilt: 2, preserved: 0, errors: 3, total: 5 });
+  expect(rebuildFromSidecars(openTestLibrary(), join(directory, "missing")).total).toBe(0);
+});
+
+test("a locked library ends the rebuild instead of counting as a bad sidecar", () => {
+  const { directory } = openFilledLibrary();
+  const db = openTestLibrary();
+  db.pragma("query_only = ON");
+  expect(() => rebuildFromSidecars(db, directory)).toThrow(/readonly/);
+});
+
+test("an asset whose lists can't be read is left out of the repair of all others", () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const db = openTestLibrary();
+  addAsset(db, { id: "good", tags: ["Castle"], files: [{ name: "a.stl" }] }, { isMirrored: false });
+  addAsset(db, { id: "nameless", tags: ["x"], files: [{ name: "b.stl" }, { size: 3 }] }, { isMirrored: false });
+  addAsset(db, { id: "no-list" });
+  db.exec(`UPDATE models SET tags = '"dragon"' WHERE id = 'no-list'`);
+
+  expect(reconcileDatabaseIndexes(db)).toBe(2);
+  expect(db.prepare("SELECT modelId FROM model_tags UNION ALL SELECT modelId FROM model_files").pluck().all()).toEqual([
+    "good",
+    "good",
+  ]);
+  expect(warn.mock.calls).toEqual([
+    ["[index] Asset skipped:", "nameless", "SIDECAR_INVALID_FILE"],
+    ["[index] Asset skipped:", "no-list", "INDEX_INVALID_MODEL_LIST"],
+  ]);
+  expect(reconcileDatabaseIndexes(db)).toBe(0);
+  warn.mockRestore();
+});
+
+test("a sidecar that can't be written is only reported, and the old one stays", () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const { db, directory, writeMetadata } = openFilledLibrary();
+  db.exec("DELETE FROM models WHERE id = 'a'");
+  for (const id of ["a", "../a", "con"]) writeMetadata({ id });
+  expect(readdirSync(directory).sort()).toEqual(["a.json", "trashed.json"]);
+  expect(warn.mock.calls).toEqual([
+    ["[meta]", "SIDECAR_MODEL_MISSING"],
+    ["[meta]", "METADATA_WRITE_FAILED"],
+    ["[meta]", "METADATA_WRITE_FAILED"],
+  ]);
+  warn.mockRestore();
+});

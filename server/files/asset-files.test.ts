@@ -1,0 +1,104 @@
+import { symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createLibraryFolder, createTestFolder, putFile } from "../../testing/folders.ts";
+import {
+  createRowFinder,
+  findFileOfRow,
+  findFileToRead,
+  findOwnFile,
+  isManagedFolder,
+  placeNewFile,
+} from "./asset-files.ts";
+
+const entry = { name: "a.stl", localName: "a.stl", downloaded: true };
+
+test("an entry lies in the asset's managed folder, a row names the file from the downloads folder", () => {
+  const { dirs } = createLibraryFolder();
+  const asset = { folder: "dragon" };
+  const file = putFile(join(dirs.downloads, "dragon/a.stl"));
+  putFile(join(dirs.downloads, "a.stl"), "another asset's");
+  expect(findOwnFile(dirs, asset, entry)).toBe(file);
+  expect(findFileOfRow(dirs, asset, { localName: "dragon/a.stl" })).toBe(file);
+});
+
+test("what older libraries keep at the other of the two places is found there", () => {
+  const { dirs } = createLibraryFolder();
+  const asset = { folder: "dragon" };
+  const uploaded = putFile(join(dirs.downloads, "upload.stl"));
+  const inFolder = putFile(join(dirs.downloads, "dragon/b.stl"));
+  expect(findOwnFile(dirs, asset, { localName: "upload.stl" })).toBe(uploaded);
+  expect(findFileOfRow(dirs, asset, { localName: "b.stl" })).toBe(inFolder);
+  expect(findOwnFile(dirs, asset, { localName: "gone.stl" })).toBeNull();
+});
+
+test("an asset indexed in place shows its sources to readers only", () => {
+  const { dirs } = createLibraryFolder();
+  const folder = createTestFolder();
+  const source = putFile(join(folder, "parts/a.stl"));
+  const copy = putFile(join(dirs.downloads, "added.stl"));
+  putFile(join(dirs.downloads, "a.stl"), "another asset's");
+  const indexed = { name: "a.stl", localName: null, relativePath: "parts/a.stl", downloaded: false };
+  expect(findFileToRead(dirs, { folder }, indexed)).toBe(source);
+  expect(findOwnFile(dirs, { folder }, indexed)).toBeNull();
+  expect(findOwnFile(dirs, { folder }, { ...indexed, localName: "a.stl" })).toBeNull();
+  expect(findOwnFile(dirs, { folder }, { localName: "added.stl", downloaded: true })).toBe(copy);
+});
+
+test("a stored name that leads out of its folder finds nothing", () => {
+  const { dataDir, dirs } = createLibraryFolder();
+  putFile(join(dataDir, "config.json"));
+  putFile(join(dirs.downloads, "dragon/a.stl"));
+  symlinkSync(dataDir, join(dirs.downloads, "dragon/out"));
+  for (const localName of ["../config.json", "../../config.json", "out/config.json", join(dataDir, "config.json")]) {
+    expect(findFileToRead(dirs, { folder: "dragon" }, { localName }), localName).toBeNull();
+    expect(findFileToRead(dirs, { folder: join(dirs.downloads, "dragon") }, { name: localName }), localName).toBeNull();
+  }
+});
+
+test("a new file goes into a managed folder, else into the downloads folder", () => {
+  const { dirs } = createLibraryFolder();
+  const place = (folder: string | null) => placeNewFile(dirs, { folder }, "new.stl");
+  expect(place("dragon")).toEqual({
+    path: join(dirs.downloads, "dragon/new.stl"),
+    localName: "new.stl",
+    rowLocalName: join("dragon", "new.stl"),
+  });
+  const direct = { path: join(dirs.downloads, "new.stl"), localName: "new.stl", rowLocalName: "new.stl" };
+  expect(place(null)).toEqual(direct);
+  expect(place("/home/user/prints")).toEqual(direct);
+  expect(() => place("../outside")).toThrow("Path traversal detected");
+});
+
+test("only a relative folder is the library's own", () => {
+  expect(["dragon", "", null, "/home/user", "D:\\prints", "\\\\nas\\prints"].map(isManagedFolder)).toEqual([
+    true,
+    false,
+    false,
+    false,
+    false,
+    false,
+  ]);
+});
+
+const pairs = [
+  { folder: "dragon", localName: "a.stl", row: "dragon/a.stl", same: true },
+  { folder: "dragon", localName: "a.stl", row: "a.stl", same: true },
+  { folder: "dragon", localName: "dragon/a.stl", row: "dragon/a.stl", same: true },
+  { folder: "dragon", localName: "./parts//a.stl", row: "dragon/parts/a.stl", same: true },
+  { folder: "dragon", localName: "a.stl", row: "other/a.stl", same: false },
+  { folder: null, localName: "a.stl", row: "a.stl", same: true },
+  { folder: "/home/user", localName: "a.stl", row: "a.stl", same: true },
+  { folder: null, localName: null, row: "a.stl", same: false },
+];
+for (const { folder, localName, row, same } of pairs) {
+  test(`entry ${localName} of folder ${folder} is ${same ? "" : "not "}the file of row ${row}`, () => {
+    const found = createRowFinder({ folder }, [{ localName: row }])({ localName });
+    expect(found).toEqual(same ? { localName: row } : undefined);
+  });
+}
+
+test("of two rows with the same last name, an entry gets the one in its folder", () => {
+  const rows = [{ localName: "a.stl" }, { localName: "dragon/a.stl" }];
+  expect(createRowFinder({ folder: "dragon" }, rows)({ localName: "a.stl" })).toBe(rows[1]);
+});

@@ -1,0 +1,111 @@
+import { existsSync } from "node:fs";
+import { join, normalize, posix, win32 } from "node:path";
+import { containedPath } from "./contained-path.ts";
+
+/**
+ * Where the files of an asset lie. An asset has a managed folder (a name below the downloads folder), no folder (its
+ * files lie in the downloads folder itself), or the user's own folder (an absolute path): then it was indexed in place.
+ * `localName` in the asset's `files` is relative to its managed folder, in `model_files` always to the downloads
+ * folder. Stored libraries mix the two, so what isn't at its own place is looked for at the other.
+ */
+export interface AssetPlace {
+  folder?: string | null;
+}
+
+/** As much of an entry of `files` as tells its place. */
+export interface FileEntry {
+  name?: string | null;
+  localName?: string | null;
+  downloaded?: boolean | number | null;
+  relativePath?: string | null;
+  archivePath?: string | null;
+}
+
+/** A row of `model_files`. */
+export interface FileRow {
+  localName?: string | null;
+}
+
+type Folders = { downloads: string };
+
+/** False for an asset without a folder and for one that was indexed in place. */
+export function isManagedFolder(folder: string | null | undefined): folder is string {
+  return Boolean(folder) && !isInPlace(folder);
+}
+
+/** The file for those who only read: for an asset indexed in place, also the user's own. Null when it isn't there. */
+export function findFileToRead(dirs: Folders, asset: AssetPlace, entry: FileEntry): string | null {
+  return findOwnFile(dirs, asset, entry) ?? findSource(asset, entry);
+}
+
+/** The file for those who write, move or remove: never one of the user's own. Null when it isn't there. */
+export function findOwnFile(dirs: Folders, asset: AssetPlace, entry: FileEntry): string | null {
+  if (!entry.localName || (isInPlace(asset.folder) && !entry.downloaded)) return null;
+  return firstExisting(dirs.downloads, placesOfEntry(asset, entry.localName));
+}
+
+/** The file of a row of `model_files`; the library owns all of them. Null when it isn't there. */
+export function findFileOfRow(dirs: Folders, asset: AssetPlace, row: FileRow): string | null {
+  return row.localName ? firstExisting(dirs.downloads, placesOfRow(asset, row.localName)) : null;
+}
+
+/** Where a file that is added to an asset goes, and what its entry and its row say then. */
+export function placeNewFile(dirs: Folders, asset: AssetPlace, fileName: string) {
+  const rowLocalName = isManagedFolder(asset.folder) ? join(asset.folder, fileName) : fileName;
+  return { path: containedPath(dirs.downloads, rowLocalName), localName: fileName, rowLocalName };
+}
+
+/**
+ * Answers for an entry of `files` the row of `model_files` that stands for the same file. What has no `localName` lies
+ * nowhere, and has to be compared by its name.
+ */
+export function createRowFinder<Row extends FileRow>(asset: AssetPlace, rows: Iterable<Row>) {
+  const atOwnPlace = new Map<string, Row>();
+  const atOtherPlace = new Map<string, Row>();
+  for (const row of rows) {
+    if (!row.localName) continue;
+    const [own, other] = placesOfRow(asset, row.localName);
+    atOwnPlace.set(own, row);
+    atOtherPlace.set(other, row);
+  }
+  return function findRow(entry: FileEntry): Row | undefined {
+    if (!entry.localName) return undefined;
+    const places = placesOfEntry(asset, entry.localName);
+    const rowsThere = [atOwnPlace, atOtherPlace].flatMap((index) => places.map((place) => index.get(place)));
+    return rowsThere.find((row) => row !== undefined);
+  };
+}
+
+/** Relative to the downloads folder; the same place twice when the asset has no managed folder. */
+type Places = [own: string, other: string];
+
+function placesOfEntry({ folder }: AssetPlace, localName: string): Places {
+  return [join(isManagedFolder(folder) ? folder : "", localName), normalize(localName)];
+}
+
+function placesOfRow(asset: AssetPlace, localName: string): Places {
+  const [inFolder, inDownloads] = placesOfEntry(asset, localName);
+  return [inDownloads, inFolder];
+}
+
+function findSource({ folder }: AssetPlace, entry: FileEntry): string | null {
+  const name = entry.relativePath || entry.name || entry.localName;
+  if (!folder || !isInPlace(folder) || entry.downloaded || entry.archivePath || !name) return null;
+  return firstExisting(folder, [name]);
+}
+
+function firstExisting(root: string, places: readonly string[]): string | null {
+  for (const place of places) {
+    try {
+      const path = containedPath(root, place);
+      if (existsSync(path)) return path;
+    } catch {
+      // A stored name that leads out of its folder names no file of the asset.
+    }
+  }
+  return null;
+}
+
+function isInPlace(folder: string | null | undefined): boolean {
+  return Boolean(folder) && (posix.isAbsolute(folder!) || win32.isAbsolute(folder!));
+}

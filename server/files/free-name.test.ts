@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { freeNameWithNumber, freeNameWithUnderscore } from "./free-name.ts";
+
+const cases = [
+  { find: freeNameWithUnderscore, name: "gear/model.step", taken: ["gear/model.step"], free: "gear/model_1.step" },
+  { find: freeNameWithUnderscore, name: "a.stl", taken: ["a.stl", "a_1.stl"], free: "a_2.stl" },
+  { find: freeNameWithNumber, name: "a.tar.gz", taken: ["a.tar.gz", "a.tar (2).gz"], free: "a.tar (3).gz" },
+  { find: freeNameWithNumber, name: "Cube", taken: ["Cube"], free: "Cube (2)" },
+  { find: freeNameWithNumber, name: "Cube", taken: [], free: "Cube" },
+];
+for (const { find, name, taken, free } of cases) {
+  test(`${name} becomes ${free} beside ${taken.length} others`, () => {
+    expect(find(name, (candidate) => taken.includes(candidate))).toBe(free);
+  });
+}

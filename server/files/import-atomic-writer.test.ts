@@ -1,0 +1,110 @@
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import Database from "better-sqlite3";
+import { beforeEach, expect, test } from "vitest";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { createAtomicImportWriter } from "./import-atomic-writer.ts";
+
+let db: Database.Database;
+let folder: string;
+beforeEach(() => {
+  db = new Database(":memory:");
+  db.exec("CREATE TABLE assets (name TEXT)");
+  folder = createTestFolder();
+});
+
+const addRow = () => void db.prepare("INSERT INTO assets VALUES ('dragon')").run();
+const countRows = () => db.prepare("SELECT count(*) FROM assets").pluck().get();
+const openWriter = (operationId = "import-1") => createAtomicImportWriter({ db, operationId });
+const fail = () => {
+  addRow();
+  throw new Error("no such table");
+};
+
+test("files, folders and rows appear together", () => {
+  const writer = openWriter();
+  writeFileSync(writer.stageFile(join(folder, "covers/a.png")), "cover");
+  writeFileSync(join(writer.stageDirectory(join(folder, "dragon")), "a.stl"), "mesh");
+  expect(readdirSync(folder)).not.toContain("dragon");
+  writer.commit(addRow);
+  expect(writer.state).toBe("committed");
+  expect(readdirSync(folder).sort()).toEqual(["covers", "dragon"]);
+  expect(readdirSync(join(folder, "covers"))).toEqual(["a.png"]);
+  expect(countRows()).toBe(1);
+  expect(() => writer.stageFile(join(folder, "b"))).toThrow("Atomic import writer is committed.");
+});
+
+test("a failed database write leaves everything as it was", () => {
+  const path = putFile(join(folder, "cover.png"), "old");
+  const writer = openWriter();
+  writeFileSync(writer.stageFile(path), "new");
+  writer.stageDirectory(join(folder, "dragon"));
+  expect(() => writer.commit(fail)).toThrow("no such table");
+  expect(writer.state).toBe("aborted");
+  expect(readdirSync(folder)).toEqual(["cover.png"]);
+  expect(readFileSync(path, "utf8")).toBe("old");
+  expect(countRows()).toBe(0);
+});
+
+test("a replaced file is gone only after the commit", () => {
+  const path = putFile(join(folder, "cover.png"), "old");
+  const writer = openWriter();
+  writeFileSync(writer.stageFile(path), "new");
+  writer.commit(addRow);
+  expect(readdirSync(folder)).toEqual(["cover.png"]);
+  expect(readFileSync(path, "utf8")).toBe("new");
+});
+
+test("a file that was staged but never written undoes what came before it", () => {
+  const writer = openWriter();
+  writeFileSync(writer.stageFile(join(folder, "a.stl")), "mesh");
+  writer.stageFile(join(folder, "b.stl"));
+  expect(() => writer.commit(addRow)).toThrow("Atomic import staged file is missing: b.stl");
+  expect(readdirSync(folder)).toEqual([]);
+  expect(countRows()).toBe(0);
+});
+
+test("a folder never replaces another, nor does a file replace a folder", () => {
+  const existing = join(folder, "dragon");
+  const writer = openWriter();
+  writeFileSync(writer.stageFile(existing), "file");
+  writer.stageDirectory(join(folder, "other"));
+  putFile(join(existing, "a.stl"));
+  expect(() => writer.commit(addRow)).toThrow("Atomic import destination already exists: dragon");
+  expect(() => openWriter().stageDirectory(existing)).toThrow("Atomic import destination already exists: dragon");
+
+  const late = openWriter();
+  late.stageDirectory(join(folder, "late"));
+  mkdirSync(join(folder, "late"));
+  expect(() => late.commit(addRow)).toThrow("Atomic import destination already exists: late");
+  expect(readdirSync(folder).sort()).toEqual(["dragon", "late"]);
+  expect(readdirSync(existing)).toEqual(["a.stl"]);
+});
+
+test("a destination is staged once, until it is discarded", () => {
+  const path = join(folder, "a.stl");
+  const writer = openWriter();
+  writeFileSync(writer.stageFile(path), "mesh");
+  expect(() => writer.stageFile(path)).toThrow("Atomic import destination was registered twice: a.stl");
+  expect([writer.discard(path), writer.discard(path)]).toEqual([true, false]);
+  writeFileSync(writer.stageFile(path), "mesh");
+  expect(() => writer.commit(undefined as never)).toThrow("Atomic import database write callback is required.");
+  expect(writer.state).toBe("staging");
+  writer.abort();
+  expect([writer.state, readdirSync(folder)]).toEqual(["aborted", []]);
+});
+
+test("names of any length can be staged beside each other, and keep their length", () => {
+  const longest = ["龙".repeat(80), "龙".repeat(79)].map((stem, index) => `${stem}${"x".repeat(11 + index * 3)}.stl`);
+  const writer = openWriter("0".repeat(64));
+  for (const name of longest) writeFileSync(writer.stageFile(join(folder, name)), name);
+  writer.commit(addRow);
+  expect(readdirSync(folder).sort()).toEqual([...longest].sort());
+});
+
+test("an operation needs a name that a path can hold", () => {
+  expect(() => openWriter("../..")).toThrow("Atomic import writer requires an operation id.");
+  expect(() => createAtomicImportWriter({ db: undefined as never, operationId: "a" })).toThrow(
+    "Atomic import writer requires a SQLite database.",
+  );
+});

@@ -1,0 +1,195 @@
+import { createHash } from "node:crypto";
+import { existsSync, linkSync, lstatSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { basename, dirname, join, resolve } from "node:path";
+import type { Database } from "better-sqlite3";
+
+type WriterState = "staging" | "committed" | "aborted";
+
+interface StagedEntry {
+  finalPath: string;
+  temporaryPath: string;
+  backupPath: string;
+  kind: "file" | "directory";
+  isPromoted: boolean;
+  hasReplaced: boolean;
+}
+
+/**
+ * Lets files and the rows that describe them appear together or not at all. The caller stages its destinations, fills
+ * the hidden paths that it gets for them, and commits.
+ */
+export interface AtomicImportWriter {
+  readonly state: WriterState;
+  /** Answers the path at which the caller writes the whole file. */
+  stageFile(finalPath: string): string;
+  /** Answers an empty folder that the caller fills. */
+  stageDirectory(finalPath: string): string;
+  /** Forgets a destination again; false when it was never staged. */
+  discard(finalPath: string): boolean;
+  /** Puts everything in place and runs the database write in one transaction; any failure undoes it all. */
+  commit(databaseWrite: () => void): void;
+  abort(): void;
+}
+
+/** Names of 255 bytes are the longest that common file systems take. */
+const MAX_NAME_BYTES = 255;
+
+export function createAtomicImportWriter({
+  db,
+  operationId,
+}: {
+  db: Pick<Database, "transaction">;
+  operationId: string;
+}): AtomicImportWriter {
+  if (typeof db?.transaction !== "function") throw new Error("Atomic import writer requires a SQLite database.");
+  const operation = safeOperationId(operationId);
+  const entries = new Map<string, StagedEntry>();
+  let state: WriterState = "staging";
+  return {
+    get state() {
+      return state;
+    },
+    stageFile: (finalPath) => stage(finalPath, "file"),
+    stageDirectory,
+    discard,
+    commit,
+    abort,
+  };
+
+  function stageDirectory(finalPath: string): string {
+    if (finalPath && existsSync(finalPath)) throw destinationExists(finalPath);
+    return stage(finalPath, "directory");
+  }
+
+  function stage(destination: string, kind: StagedEntry["kind"]): string {
+    requireStaging();
+    if (!destination) throw new Error("Atomic import destination is required.");
+    const finalPath = resolve(destination);
+    if (entries.has(finalPath)) {
+      throw new Error(`Atomic import destination was registered twice: ${basename(finalPath)}`);
+    }
+    const temporaryPath = hiddenSibling(finalPath, `.${operation}.part`);
+    const backupPath = hiddenSibling(finalPath, `.${operation}.rollback`);
+    mkdirSync(dirname(finalPath), { recursive: true });
+    remove(temporaryPath);
+    remove(backupPath);
+    if (kind === "directory") mkdirSync(temporaryPath);
+    entries.set(finalPath, { finalPath, temporaryPath, backupPath, kind, isPromoted: false, hasReplaced: false });
+    return temporaryPath;
+  }
+
+  function discard(finalPath: string): boolean {
+    requireStaging();
+    const entry = entries.get(resolve(finalPath));
+    if (!entry) return false;
+    remove(entry.temporaryPath);
+    remove(entry.backupPath);
+    return entries.delete(entry.finalPath);
+  }
+
+  function commit(databaseWrite: () => void) {
+    requireStaging();
+    if (typeof databaseWrite !== "function") throw new Error("Atomic import database write callback is required.");
+    try {
+      for (const entry of entries.values()) promote(entry);
+      db.transaction(databaseWrite)();
+    } catch (error) {
+      rollBack();
+      throw error;
+    }
+    state = "committed";
+    for (const { backupPath } of entries.values()) remove(backupPath);
+  }
+
+  function abort() {
+    if (state === "staging") rollBack();
+  }
+
+  function rollBack() {
+    for (const entry of [...entries.values()].reverse()) takeBack(entry);
+    state = "aborted";
+  }
+
+  function requireStaging() {
+    if (state !== "staging") throw new Error(`Atomic import writer is ${state}.`);
+  }
+}
+
+const destinationExists = (path: string) => new Error(`Atomic import destination already exists: ${basename(path)}`);
+
+function safeOperationId(operationId: string): string {
+  const safe = String(operationId ?? "")
+    .replace(/[^A-Za-z0-9_-]/g, "")
+    .slice(0, 64);
+  if (!safe) throw new Error("Atomic import writer requires an operation id.");
+  return safe;
+}
+
+function promote(entry: StagedEntry): void {
+  const { finalPath, temporaryPath, backupPath, kind } = entry;
+  if (!existsSync(temporaryPath)) throw new Error(`Atomic import staged ${kind} is missing: ${basename(finalPath)}`);
+  const existing = lstatSync(finalPath, { throwIfNoEntry: false });
+  if (existing) {
+    if (kind === "directory" || existing.isDirectory()) throw destinationExists(finalPath);
+    keepBackup(finalPath, backupPath);
+    entry.hasReplaced = true;
+  }
+  renameSync(temporaryPath, finalPath);
+  entry.isPromoted = true;
+}
+
+/** A second name for the old file: should the process end now, the file is still in its place. */
+function keepBackup(finalPath: string, backupPath: string): void {
+  try {
+    linkSync(finalPath, backupPath);
+  } catch {
+    // Not every file system has hard links.
+    renameSync(finalPath, backupPath);
+  }
+}
+
+function takeBack(entry: StagedEntry): void {
+  const { finalPath, temporaryPath, backupPath } = entry;
+  if (entry.isPromoted) remove(finalPath);
+  remove(temporaryPath);
+  entry.isPromoted = false;
+  if (entry.hasReplaced && !moveBack(backupPath, finalPath)) return;
+  remove(backupPath);
+}
+
+/** False when the only copy of the replaced file is the backup. */
+function moveBack(backupPath: string, finalPath: string): boolean {
+  try {
+    if (existsSync(backupPath)) renameSync(backupPath, finalPath);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+/** What can't be removed stays as a hidden file: no reason to fail an import. */
+function remove(path: string): void {
+  try {
+    rmSync(path, { recursive: true, force: true });
+  } catch {}
+}
+
+/** A name that would grow too long is cut, and told apart by a digest of the whole. */
+function hiddenSibling(path: string, ending: string): string {
+  const name = basename(path);
+  const roomBytes = MAX_NAME_BYTES - 1 - ending.length;
+  if (Buffer.byteLength(name) <= roomBytes) return join(dirname(path), `.${name}${ending}`);
+  const digest = createHash("sha256").update(name).digest("hex").slice(0, 16);
+  return join(dirname(path), `.${cutToBytes(name, roomBytes - digest.length - 1)}~${digest}${ending}`);
+}
+
+function cutToBytes(text: string, maxBytes: number): string {
+  let cut = "";
+  let bytes = 0;
+  for (const character of text) {
+    bytes += Buffer.byteLength(character);
+    if (bytes > maxBytes) break;
+    cut += character;
+  }
+  return cut;
+}

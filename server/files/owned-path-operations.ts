@@ -1,0 +1,117 @@
+import { lstatSync, readdirSync, rmSync, type Stats } from "node:fs";
+import { dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from "node:path";
+import { isManagedFolder } from "./asset-files.ts";
+
+const MAX_ENTRIES = 100_000;
+const MAX_DEPTH = 64;
+const RESERVED_DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
+
+/** Something that the library owns, named relative to one of its folders. */
+export interface OwnedTarget {
+  root: string;
+  name: string;
+  recursive?: boolean;
+}
+
+/** What of an asset says which files are its own; the lists come from stored JSON and may hold anything. */
+export interface AssetFileNames {
+  folder?: string | null;
+  cover?: string | null;
+  images?: readonly unknown[];
+  files?: readonly unknown[];
+}
+
+/** The absolute path of a name strictly below a folder of the library; no part of the way may be a link. */
+export function ownedPath(root: string, name: unknown): string {
+  if (typeof name !== "string" || !isPlainRelativeName(name)) throw refused();
+  const base = resolve(root);
+  const target = resolve(base, name);
+  const inside = relative(base, target);
+  if (inside === "" || inside === ".." || inside.startsWith(`..${sep}`) || isAbsolute(inside)) throw refused();
+  for (const path of withAncestors(target)) {
+    if (inspect(path)?.isSymbolicLink()) throw refused();
+  }
+  return target;
+}
+
+export function removeOwnedPath(root: string, name: unknown, recursive = false): void {
+  checkRemoval(root, name, recursive);
+  // Checked once more right before: the walk through a large folder takes its time.
+  rmSync(ownedPath(root, name), { recursive, force: true });
+}
+
+/** Removes all targets in order, or nothing when one of them is refused. */
+export function removeOwnedPaths(targets: readonly OwnedTarget[]): void {
+  for (const { root, name, recursive } of targets) checkRemoval(root, name, recursive);
+  for (const { root, name, recursive } of targets) removeOwnedPath(root, name, recursive);
+}
+
+/** Removes the files of an asset, or nothing when one of them is refused. */
+export function removeModelFiles(
+  model: AssetFileNames,
+  dirs: { downloads: string; covers: string; images: string },
+): void {
+  removeOwnedPaths(ownedTargets(model, dirs));
+}
+
+/** The path of an asset's sidecar. */
+export function metadataPath(dirs: { metadata: string }, id: unknown): string {
+  if (typeof id !== "string" || !isFileName(id)) throw new Error("INVALID_METADATA_ID");
+  return ownedPath(dirs.metadata, `${id}.json`);
+}
+
+const refused = () => Object.assign(new Error("OWNED_PATH_REFUSED"), { code: "OWNED_PATH_REFUSED", statusCode: 400 });
+
+/**
+ * An asset's managed folder goes as a whole. For an asset that was indexed in place, the folder is the user's own:
+ * only what the library added to it goes, never the sources.
+ */
+function ownedTargets(model: AssetFileNames, dirs: { downloads: string; covers: string; images: string }) {
+  if (isManagedFolder(model.folder)) return [{ root: dirs.downloads, name: model.folder, recursive: true }];
+  const targets: OwnedTarget[] = [];
+  if (model.cover) targets.push({ root: dirs.covers, name: model.cover });
+  for (const name of model.images ?? []) targets.push({ root: dirs.images, name: name as string });
+  for (const entry of model.files ?? []) {
+    const { localName, downloaded } = (entry ?? {}) as { localName?: string; downloaded?: unknown };
+    if (localName && (downloaded || !model.folder)) targets.push({ root: dirs.downloads, name: localName });
+  }
+  return targets;
+}
+
+function checkRemoval(root: string, name: unknown, recursive: boolean | undefined): void {
+  const target = ownedPath(root, name);
+  if (!recursive) return;
+  const pending = [{ path: target, depth: 0 }];
+  for (let visited = 1; pending.length > 0; visited++) {
+    const { path, depth } = pending.pop()!;
+    if (visited > MAX_ENTRIES || depth > MAX_DEPTH) throw refused();
+    const entry = inspect(ownedPath(root, relative(resolve(root), path)));
+    if (!entry) continue;
+    if (!entry.isDirectory() && !entry.isFile()) throw refused();
+    if (entry.isDirectory()) {
+      for (const member of readdirSync(path)) pending.push({ path: join(path, member), depth: depth + 1 });
+    }
+  }
+}
+
+function isPlainRelativeName(name: string): boolean {
+  if (name === "" || name.includes("\0") || name.includes(":")) return false;
+  if (posix.isAbsolute(name) || win32.isAbsolute(name)) return false;
+  return !name.split(/[/\\]/).includes("..");
+}
+
+function isFileName(id: string): boolean {
+  const hasUnsafeCharacter = [...id].some((character) => character < " " || '"<>:/\\|?*'.includes(character));
+  return id !== "" && !hasUnsafeCharacter && !RESERVED_DEVICE.test(id);
+}
+
+function* withAncestors(path: string): Generator<string> {
+  for (let current = path; ; current = dirname(current)) {
+    yield current;
+    if (dirname(current) === current) return;
+  }
+}
+
+function inspect(path: string): Stats | undefined {
+  return lstatSync(path, { throwIfNoEntry: false });
+}

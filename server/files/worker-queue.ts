@@ -1,0 +1,51 @@
+import { once } from "node:events";
+import type { Worker } from "node:worker_threads";
+import { startWorker } from "./built.ts";
+
+/**
+ * Has a thread beside the event loop do one job after the other, so that only one of them needs memory at a time. The
+ * thread gets each job as a message and answers with one. A job that fails in another way or takes too long costs the
+ * thread; the next one gets a new one.
+ */
+export function createWorkerQueue(
+  module: string,
+  // An idle thread is kept for a moment: starting one takes longer than most jobs. Its memory is only free without it.
+  { timeoutMs = 120_000, idleMs = 5_000 } = {},
+): (job: unknown) => Promise<unknown> {
+  let thread: Worker | undefined;
+  let idle: NodeJS.Timeout | undefined;
+  let last: Promise<unknown> = Promise.resolve();
+  return function enqueue(job) {
+    const answer = last.then(() => ask(job));
+    last = answer.catch(() => {}); // whoever asked hears of the failure; the next job has nothing to do with it
+    return answer;
+  };
+
+  async function ask(job: unknown): Promise<unknown> {
+    clearTimeout(idle);
+    thread ??= startThread();
+    thread.ref();
+    try {
+      const answer = once(thread, "message", { signal: AbortSignal.timeout(timeoutMs) });
+      thread.postMessage(job);
+      return (await answer)[0];
+    } catch (error) {
+      endThread();
+      throw error;
+    } finally {
+      thread?.unref();
+      idle = setTimeout(endThread, idleMs).unref();
+    }
+  }
+
+  function startThread(): Worker {
+    const started = startWorker(module, null);
+    started.on("error", () => {}); // one that comes after an answer would end the server
+    return started;
+  }
+
+  function endThread(): void {
+    void thread?.terminate();
+    thread = undefined;
+  }
+}

@@ -1,0 +1,26 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join, resolve } from "node:path";
+import { startServer } from "./server.ts";
+
+const { env } = process;
+const isTestDb = env.PLIVORA_TEST_DB === "1";
+
+const server = await startServer({
+  port: Number.parseInt(env.PORT ?? "", 10) || 3456,
+  host: env.PLIVORA_HOST || undefined,
+  dataDir: resolve(env.PLIVORA_DATA_DIR || passingDataFolder()),
+  isTestDb,
+  writeToken: env.PLIVORA_LOCAL_TOKEN,
+  noAutoOpen: env.PLIVORA_NO_AUTO_OPEN,
+});
+// `on`, not `once`: at Ctrl+C the terminal and npm both send the signal
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => server.stop().then(() => process.exit()));
+
+/** Only a test run may go without a folder of the user's: what it writes is gone when it ends. */
+function passingDataFolder(): string {
+  if (!isTestDb) throw new Error("PLIVORA_DATA_DIR names no folder: start with `npm start`, which chooses one.");
+  const folder = mkdtempSync(join(tmpdir(), "plivora-test-server-"));
+  process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
+  return folder;
+}

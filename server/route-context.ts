@@ -1,0 +1,60 @@
+import type { Database } from "better-sqlite3";
+import type { RequestHandler } from "express";
+import type {} from "./access/request-fields.ts";
+import type { SchedulePreview } from "./assets/asset-pipeline.ts";
+import type { AssetServices } from "./assets/asset-services.ts";
+import type { AssetTypesService } from "./assets/asset-types-service.ts";
+import type { RecordPluginAssetWrite } from "./assets/asset-write-audit.ts";
+import type { Backups } from "./core/backups.ts";
+import type { Settings } from "./core/config.ts";
+import type { EmitEvent, EventBus } from "./core/event-bus.ts";
+import type { AppLog, AuditLog } from "./core/logs.ts";
+import type { ManagedFolders } from "./core/managed-folders.ts";
+import type { OutboundHttp } from "./core/outbound-http.ts";
+import type { SecretStore } from "./core/secret-store.ts";
+import type { GenerateModelCode } from "./db/asset-code.ts";
+import type { ModelRow, ThinAssetRecord, tryParse } from "./db/asset-record.ts";
+import type { WriteMetadata } from "./db/metadata-sidecar.ts";
+import type { WholeLibrary } from "./db/whole-library.ts";
+import type { ImportRetryRegistry } from "./imports/import-retry-registry.ts";
+import type { ImportRunStore } from "./imports/import-run-store.ts";
+
+/**
+ * The services that routes share; one instance of each lives as long as the server. A family of routes names those it
+ * uses: `registerTrashRoutes(app, { db, DIRS }: Pick<RouteContext, "db" | "DIRS">)`.
+ */
+export interface RouteContext extends AssetServices, OutboundHttp {
+  db: Database;
+  DIRS: ManagedFolders;
+  DATA_DIR: string;
+  BACKUP_DIR: string;
+  /** The folder that the server's own program files lie in. */
+  SCRIPT_DIR: string;
+  PORT: number;
+
+  /** Lets only callers on this computer pass. */
+  localOnly: RequestHandler;
+  /** Refuses pages of other sites, also those whose caller knows the agent key. */
+  csrfGuard: RequestHandler;
+
+  readConfig: () => Settings;
+  writeConfig: (config: Settings) => void;
+  secretStore: SecretStore;
+  backups: Backups;
+  emitEvent: EmitEvent;
+  _inMemBus: EventBus;
+  auditLog: AuditLog;
+  appLog: AppLog;
+
+  writeMetadata: WriteMetadata;
+  generateModelCode: GenerateModelCode;
+  /** The thin form of an asset's record. */
+  rowToModel: (row: ModelRow) => ThinAssetRecord;
+  tryParse: typeof tryParse;
+  readDB: () => WholeLibrary;
+  recordPluginAssetWrite: RecordPluginAssetWrite;
+  schedulePreview: SchedulePreview;
+  assetTypesService: AssetTypesService;
+  importRunStore: ImportRunStore;
+  importRetryRegistry: ImportRetryRegistry;
+}

@@ -1,0 +1,10 @@
+import type { Express } from "express";
+import { createLibraryStats } from "../assets/library-stats.ts";
+import type { RouteContext } from "../route-context.ts";
+
+export function registerLibraryStatsRoutes(app: Express, { db }: Pick<RouteContext, "db">): void {
+  const readLibraryStats = createLibraryStats(db);
+  app.get("/api/stats", (_req, res) => {
+    res.json(readLibraryStats());
+  });
+}

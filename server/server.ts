@@ -1,0 +1,233 @@
+import { once } from "node:events";
+import { createServer, type Server } from "node:http";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import express, { type Express } from "express";
+import { createDesktopReadAuth, type DesktopBrowserSessions } from "./access/desktop-read-auth.ts";
+import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
+import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
+import { createPreviewScheduler } from "./assets/asset-pipeline.ts";
+import { createAssetServices } from "./assets/asset-services.ts";
+import { createAssetTypesService } from "./assets/asset-types-service.ts";
+import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
+import { createBackups } from "./core/backups.ts";
+import { createConfigStore } from "./core/config.ts";
+import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
+import { createLogs } from "./core/logs.ts";
+import { openManagedFolders } from "./core/managed-folders.ts";
+import { createOutboundHttp } from "./core/outbound-http.ts";
+import { openInBrowser } from "./core/outside-programs.ts";
+import { noteProcessFailures } from "./core/process-failures.ts";
+import { createSecretStore, type OsEncryption } from "./core/secret-store.ts";
+import { startBanner } from "./core/start-banner.ts";
+import { createModelCodeMaker, generateModelCode } from "./db/asset-code.ts";
+import { modelToRow, rowToModel, tryParse } from "./db/asset-record.ts";
+import { openLibrary } from "./db/library.ts";
+import { createSidecarWriter } from "./db/metadata-sidecar.ts";
+import { readWholeLibrary } from "./db/whole-library.ts";
+import { builtFolder } from "./files/built.ts";
+import { createImportRetryRegistry } from "./imports/import-retry-registry.ts";
+import { createImportRunStore } from "./imports/import-run-store.ts";
+import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
+import type { RouteContext } from "./route-context.ts";
+import { registerFinalAnswers } from "./routes/final-answers.ts";
+import { registerRoutes } from "./routes/index.ts";
+import { registerRuntimeIdentityRoute } from "./routes/runtime-identity.ts";
+import { registerMedia, registerPage } from "./routes/static-files.ts";
+
+declare global {
+  /** How the desktop shell pairs browsers with its launch. No request can reach it. */
+  var __qvDesktopBrowserSessions: DesktopBrowserSessions | undefined;
+}
+
+export interface ServerOptions {
+  /** Part of every address that the server answers to, so it must be known beforehand. */
+  port: number;
+  host?: string;
+  /** An absolute path. */
+  dataDir: string;
+  /** Keeps library and credentials in memory, and the settings in a file of their own. */
+  isTestDb?: boolean;
+  /** What writers on this computer must show. A desktop launch needs one, and then reading takes it too. */
+  writeToken?: string;
+  /** "1" keeps the browser closed. */
+  noAutoOpen?: string;
+  /** Without it no credential can be stored. */
+  encryption?: OsEncryption;
+}
+
+type Config = ReturnType<typeof openConfig>;
+type Access = ReturnType<typeof createAccess>;
+
+const SCRIPT_DIR = fileURLToPath(new URL("server", builtFolder));
+const DAY_MS = 86_400_000;
+const MAX_HEADER_BYTES = 65_536;
+const MAX_JSON_BYTES = 50 * 1024 * 1024;
+
+/** What goes on beside the requests, in the order in which it starts; each answers how to stop it. */
+const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
+  Backup: startDailyBackup,
+};
+
+/**
+ * Builds the server, starts it, and answers its address and how to stop it. When a desktop launch has begun in this
+ * process, the server belongs to it.
+ */
+export async function startServer(options: ServerOptions) {
+  const config = openConfig(options);
+  const access = createAccess(options, config);
+  const ctx = await createRouteContext(options, config, access);
+  const server = createHttpServer(createApp(ctx, access));
+  await once(server.listen(options.port, options.host ?? "127.0.0.1"), "listening");
+
+  const stopNoting = noteProcessFailures(ctx.appLog);
+  console.log(startBanner({ port: ctx.PORT, dataDir: ctx.DATA_DIR }));
+  if (shouldAutoOpenBrowser({ desktopSession: currentSession(), ...options })) {
+    openInBrowser(`http://localhost:${ctx.PORT}`);
+  }
+  const stopJobs = startBackgroundJobs(ctx);
+
+  let stopped: Promise<void> | undefined;
+  return { address: `http://127.0.0.1:${ctx.PORT}`, stop: () => (stopped ??= stop()) };
+
+  async function stop() {
+    stopJobs();
+    const closed = new Promise((done) => server.close(done));
+    server.closeAllConnections(); // event streams would never end by themselves
+    await closed;
+    globalThis.__qvDesktopBrowserSessions = undefined;
+    ctx.db.close();
+    stopNoting();
+  }
+}
+
+/** The settings come first: who may ask depends on them, and where the library lies. */
+function openConfig({ dataDir, isTestDb, encryption }: ServerOptions) {
+  const secretStore = createSecretStore({ dataDir, encryption, inMemory: isTestDb });
+  const configPath = join(dataDir, isTestDb ? "config.test.json" : "config.json");
+  return { secretStore, ...createConfigStore({ configPath, secretStore }) };
+}
+
+function createAccess({ port, writeToken }: ServerOptions, { readConfig }: Config) {
+  const isDesktop = currentSession() !== null;
+  const allowsDevelopmentPage = !isDesktop && process.env.NODE_ENV !== "production";
+  const origin = `http://127.0.0.1:${port}`;
+  const readAuth = createDesktopReadAuth({ desktop: isDesktop, token: writeToken, origin, readConfig });
+  if (isDesktop) {
+    const { mintTicket, revokeAll } = readAuth;
+    globalThis.__qvDesktopBrowserSessions = Object.freeze({ mintTicket, revokeAll });
+  }
+  return { readAuth, ...createRequestBoundary({ port, readConfig, writeToken, allowsDevelopmentPage }) };
+}
+
+/** Makes every service once, each from the ones before it. */
+async function createRouteContext(options: ServerOptions, config: Config, access: Access): Promise<RouteContext> {
+  const { port: PORT, dataDir: DATA_DIR } = options;
+  const BACKUP_DIR = join(DATA_DIR, "backups");
+  const db = await openLibrary({
+    databasePath: options.isTestDb ? ":memory:" : join(DATA_DIR, "plivora.db"),
+    backupDir: BACKUP_DIR,
+    legacyPath: join(DATA_DIR, "db.json"),
+    modelToRow: (record) => modelToRow(record, { thin: true }),
+    generateModelCode,
+  });
+  const DIRS = openManagedFolders(config.readConfig(), DATA_DIR);
+  const _inMemBus = createEventBus();
+  const logs = createLogs(db);
+  return {
+    db,
+    DIRS,
+    DATA_DIR,
+    BACKUP_DIR,
+    SCRIPT_DIR,
+    PORT,
+    localOnly: access.localOnly,
+    csrfGuard: access.csrfGuard,
+    ...config,
+    ...logs,
+    _inMemBus,
+    emitEvent: createEmitEvent({ db, bus: _inMemBus }),
+    backups: createBackups({ db, backupDir: BACKUP_DIR, appLog: logs.appLog }),
+    ...createOutboundHttp(config.readConfig),
+    ...createAssetServices({ db, DIRS }),
+    writeMetadata: createSidecarWriter(db, DIRS),
+    generateModelCode: createModelCodeMaker(db),
+    rowToModel: (row) => rowToModel(row, { thin: true }),
+    tryParse,
+    readDB: () => readWholeLibrary(db),
+    recordPluginAssetWrite: createPluginAssetAudit(db),
+    schedulePreview: createPreviewScheduler(runPreviewPipeline),
+    assetTypesService: createAssetTypesService({ db }),
+    importRunStore: openImportRunStore(db, logs.appLog),
+    importRetryRegistry: createImportRetryRegistry(),
+  };
+}
+
+/** Imports that the previous process didn't bring to an end are over: nothing else would ever end them. */
+function openImportRunStore(db: RouteContext["db"], appLog: RouteContext["appLog"]): RouteContext["importRunStore"] {
+  const store = createImportRunStore(db);
+  const { cancelled, failed } = store.recoverInterrupted();
+  if (cancelled + failed > 0) {
+    appLog("warn", `Recovered import runs after restart: ${cancelled} cancelled, ${failed} failed.`);
+  }
+  return store;
+}
+
+/** The road of every request: the layers in the order in which it meets them, until one answers. */
+function createApp(ctx: RouteContext, access: Access): Express {
+  const app = express();
+  app.disable("x-powered-by");
+  // Who may ask what is decided by the path, so a path has one spelling only.
+  app.enable("case sensitive routing");
+  app.enable("strict routing");
+  app.set("query parser", "simple");
+
+  app.use(access.requestBoundary);
+  app.use(access.readAuth.middleware);
+  app.use(access.corsPolicy);
+  app.use(access.localWriteGuard);
+  app.use(express.json({ type: "application/json", limit: MAX_JSON_BYTES, strict: true, inflate: false }));
+  app.use((req, _res, next) => {
+    req.body ??= {};
+    next();
+  });
+  registerRuntimeIdentityRoute(app);
+  registerPage(app);
+  registerMedia(app, ctx);
+  app.use(readActor);
+  registerRoutes(app, ctx);
+  registerFinalAnswers(app, ctx);
+  return app;
+}
+
+function createHttpServer(app: Express): Server {
+  return createServer(
+    {
+      maxHeaderSize: MAX_HEADER_BYTES,
+      requireHostHeader: false, // the boundary refuses a missing one like a wrong one
+      requestTimeout: 0, // an upload of many gigabytes takes its time
+      headersTimeout: 60_000,
+    },
+    app,
+  );
+}
+
+function startBackgroundJobs(ctx: RouteContext): () => void {
+  const stops: (() => void)[] = [];
+  for (const [name, start] of Object.entries(BACKGROUND_JOBS)) {
+    try {
+      stops.push(start(ctx));
+    } catch (error) {
+      console.warn(`[${name}] init failed:`, (error as Error).message);
+    }
+  }
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+function startDailyBackup({ backups }: RouteContext): () => void {
+  void backups.doBackup();
+  const timer = setInterval(backups.doBackup, DAY_MS);
+  return () => clearInterval(timer);
+}
