@@ -1,0 +1,73 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { eventStream, StandInEventSource } from "./event-stream-stand-in.ts";
+import { followServerEvents } from "./server-event-fan-out.ts";
+import { subscribeEvents } from "./sse-bus.ts";
+
+const fetchModels = vi.fn(async () => {});
+const passedOn: string[] = [];
+
+beforeAll(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("EventSource", StandInEventSource);
+  for (const name of ["sse:model", "sse:workflow", "sse:agent"]) {
+    document.addEventListener(name, () => passedOn.push(name));
+  }
+  subscribeEvents(() => {
+    throw new Error("a subscriber that fails");
+  });
+  followServerEvents({ fetchModels });
+  eventStream.open();
+});
+beforeEach(() => {
+  vi.runOnlyPendingTimers();
+  fetchModels.mockClear();
+  passedOn.length = 0;
+});
+afterAll(() => vi.useRealTimers());
+
+test("a burst of changes fetches the library once, 300 ms after the last", () => {
+  for (let count = 0; count < 10; count++) {
+    eventStream.send({ type: "model.updated" });
+    vi.advanceTimersByTime(100);
+  }
+  expect(fetchModels).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(200);
+  expect(fetchModels).toHaveBeenCalledTimes(1);
+  expect(passedOn).toHaveLength(10);
+});
+
+const events = [
+  { type: "model.batch_moved", passes: ["sse:model"], fetches: 1 },
+  { type: "model.file_added", passes: [], fetches: 0 },
+  { type: "agent.suggestion", passes: ["sse:agent"], fetches: 0 },
+  { type: "workflow.step_done", passes: ["sse:workflow"], fetches: 0 },
+];
+for (const { type, passes, fetches } of events) {
+  test(`${type} passes on ${passes.join() || "nothing"} and fetches ${fetches} times`, () => {
+    eventStream.send({ type });
+    vi.advanceTimersByTime(300);
+    expect(passedOn).toEqual(passes);
+    expect(fetchModels).toHaveBeenCalledTimes(fetches);
+  });
+}
+
+test("comments and unreadable messages are ignored", () => {
+  for (const data of [":heartbeat", "", "{", "null"]) eventStream.sendRaw(data);
+  expect(passedOn).toEqual([]);
+});
+
+test("a dropped stream is opened again after 5 s, once, and the library is fetched again", () => {
+  const before = StandInEventSource.connections.length;
+  const dropped = StandInEventSource.connections.at(-1);
+  eventStream.drop();
+  eventStream.drop();
+  expect(dropped?.isClosed).toBe(true);
+  vi.advanceTimersByTime(4999);
+  expect(StandInEventSource.connections).toHaveLength(before);
+  vi.advanceTimersByTime(5001);
+  expect(StandInEventSource.connections).toHaveLength(before + 1);
+  expect(fetchModels).not.toHaveBeenCalled();
+  eventStream.open();
+  vi.advanceTimersByTime(300);
+  expect(fetchModels).toHaveBeenCalledTimes(1);
+});
