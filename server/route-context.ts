@@ -16,6 +16,7 @@ import type { GenerateModelCode } from "./db/asset-code.ts";
 import type { ModelRow, ThinAssetRecord, tryParse } from "./db/asset-record.ts";
 import type { WriteMetadata } from "./db/metadata-sidecar.ts";
 import type { WholeLibrary } from "./db/whole-library.ts";
+import type { FolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import type { ImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import type { ImportRunStore } from "./imports/import-run-store.ts";
 
@@ -57,4 +58,5 @@ export interface RouteContext extends AssetServices, OutboundHttp {
   assetTypesService: AssetTypesService;
   importRunStore: ImportRunStore;
   importRetryRegistry: ImportRetryRegistry;
+  folderImportJobs: FolderImportJobs;
 }

@@ -26,6 +26,7 @@ import { openLibrary } from "./db/library.ts";
 import { createSidecarWriter } from "./db/metadata-sidecar.ts";
 import { readWholeLibrary } from "./db/whole-library.ts";
 import { builtFolder } from "./files/built.ts";
+import { createFolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import { createImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import { createImportRunStore } from "./imports/import-run-store.ts";
 import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
@@ -34,6 +35,7 @@ import { registerFinalAnswers } from "./routes/final-answers.ts";
 import { registerRoutes } from "./routes/index.ts";
 import { registerRuntimeIdentityRoute } from "./routes/runtime-identity.ts";
 import { registerMedia, registerPage } from "./routes/static-files.ts";
+import { startJobProcessor } from "./tasks/job-processor.ts";
 
 declare global {
   /** How the desktop shell pairs browsers with its launch. No request can reach it. */
@@ -67,6 +69,7 @@ const MAX_JSON_BYTES = 50 * 1024 * 1024;
 /** What goes on beside the requests, in the order in which it starts; each answers how to stop it. */
 const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
   Backup: startDailyBackup,
+  JobProcessor: ({ db, emitEvent }) => startJobProcessor({ db, emitEvent }).stop,
 };
 
 /**
@@ -160,6 +163,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     assetTypesService: createAssetTypesService({ db }),
     importRunStore: openImportRunStore(db, logs.appLog),
     importRetryRegistry: createImportRetryRegistry(),
+    folderImportJobs: createFolderImportJobs(),
   };
 }
 

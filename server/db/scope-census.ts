@@ -42,12 +42,12 @@ function countScope(db: Database, { where, params = [], allBut }: Scope): Census
     `)
     .raw()
     .get(...params) as [string, string, string];
-  const assetIds: string[] = JSON.parse(ids);
+  const typeOfEach: (string | null)[] = JSON.parse(assetTypes);
   return {
-    assets: assetIds.length,
-    assetTypes: countValues(JSON.parse(assetTypes)),
+    assets: typeOfEach.length,
+    assetTypes: countValues(typeOfEach),
     sources: countValues(JSON.parse(sources)),
-    files: once(() => countFiles(db, assetIds)),
+    files: once(() => countFiles(db, JSON.parse(ids))),
   };
 }
 

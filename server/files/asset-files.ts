@@ -79,7 +79,8 @@ export function createRowFinder<Row extends FileRow>(asset: AssetPlace, rows: It
 /** Relative to the downloads folder; the same place twice when the asset has no managed folder. */
 type Places = [own: string, other: string];
 
-function placesOfEntry({ folder }: AssetPlace, localName: string): Places {
+/** Where a copy that the library keeps for an asset may lie, by its name alone; whether it is there is left open. */
+export function placesOfEntry({ folder }: AssetPlace, localName: string): Places {
   return [join(isManagedFolder(folder) ? folder : "", localName), normalize(localName)];
 }
 

@@ -2,6 +2,9 @@ import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
 import { startWorker } from "./built.ts";
 
+/** Files lie outside of the heap: only a hostile one makes a thread need more. */
+const HEAP_MIB = 512;
+
 /**
  * Has a thread beside the event loop do one job after the other, so that only one of them needs memory at a time. The
  * thread gets each job as a message and answers with one. A job that fails in another way or takes too long costs the
@@ -39,7 +42,7 @@ export function createWorkerQueue(
   }
 
   function startThread(): Worker {
-    const started = startWorker(module, null);
+    const started = startWorker(module, null, { maxOldGenerationSizeMb: HEAP_MIB });
     started.on("error", () => {}); // one that comes after an answer would end the server
     return started;
   }

@@ -7,6 +7,7 @@ import { registerConfigRoutes } from "./config.ts";
 import { registerConnectionTestRoutes } from "./connection-test.ts";
 import { registerEventRoutes } from "./events.ts";
 import { registerGcodeRoutes } from "./gcode-meta.ts";
+import { registerImportJobRoutes } from "./import-jobs.ts";
 import { registerImportRunRoutes } from "./import-runs.ts";
 import { registerLibraryStatsRoutes } from "./library-stats.ts";
 import { registerLogRoutes } from "./logs.ts";
@@ -19,6 +20,7 @@ import { registerModelUseRoutes } from "./model-use.ts";
 import { registerModelVersionRoutes } from "./model-versions.ts";
 import { registerModelRoutes } from "./models.ts";
 import { registerModelListRoutes } from "./models-list.ts";
+import { registerScanPreviewRoute } from "./scan-preview.ts";
 import { registerStlAnalysisRoutes } from "./stl-analysis.ts";
 import { registerThreeMfRoutes } from "./threemf.ts";
 import { registerZipEntryRoutes } from "./zip-entry.ts";
@@ -43,6 +45,9 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerConfigRoutes,
   registerBackupRoutes,
   registerLogRoutes,
+  // folder imports
+  registerScanPreviewRoute,
+  registerImportJobRoutes,
   // previews
   registerZipEntryRoutes,
   registerThreeMfRoutes,

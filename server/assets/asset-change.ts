@@ -1,0 +1,51 @@
+import type { EventActor } from "../../common/asset-events.ts";
+import type { EmitEvent } from "../core/event-bus.ts";
+import type { AuditLog } from "../core/logs.ts";
+import type { WriteMetadata } from "../db/metadata-sidecar.ts";
+import type { PluginAssetWrite, RecordPluginAssetWrite } from "./asset-write-audit.ts";
+
+/** Everybody who keeps up with the library. */
+export interface ChangeServices {
+  writeMetadata: WriteMetadata;
+  auditLog: AuditLog;
+  recordPluginAssetWrite: RecordPluginAssetWrite;
+  emitEvent: EmitEvent;
+}
+
+/** A change that the database already holds, and who gets to know of it: what is left out doesn't happen. */
+export interface AssetChange {
+  actor?: EventActor;
+  /** What kind of record was changed; an asset unless told otherwise. */
+  resource?: "models" | "collections" | "model_files";
+  id?: string;
+  before?: unknown;
+  after?: unknown;
+  /** The assets whose sidecars are written afresh. */
+  sidecarsOf?: readonly string[];
+  /** For changes whose sidecars come after everything else. */
+  sidecarsLast?: boolean;
+  /** The action of the row in the audit trail. */
+  audit?: string;
+  /** The row that is kept of a plug-in's writes; its own `before` and `after` take the place of those above. */
+  pluginAudit?: Omit<PluginAssetWrite, "actor"> & { operation: string };
+  event?: { type: string; payload: Record<string, unknown> };
+}
+
+/**
+ * Does what follows every change of the library, always in this order. The `version` of an asset is no part of it: the
+ * statement that makes the change raises it too, so that neither can stand without the other.
+ */
+export function recordAssetChange(services: ChangeServices, change: AssetChange): void {
+  const { actor, resource = "models", id, before, after, audit, pluginAudit, event } = change;
+  if (!change.sidecarsLast) writeSidecars(services, change);
+  if (audit) services.auditLog(actor, audit, resource, id, before, after);
+  if (pluginAudit) {
+    services.recordPluginAssetWrite({ actor, resource, resourceId: id, before, after, ...pluginAudit });
+  }
+  if (event) services.emitEvent(event.type, actor, null, event.payload);
+  if (change.sidecarsLast) writeSidecars(services, change);
+}
+
+function writeSidecars({ writeMetadata }: ChangeServices, { sidecarsOf = [] }: AssetChange): void {
+  for (const id of sidecarsOf) writeMetadata({ id });
+}

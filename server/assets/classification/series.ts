@@ -1,0 +1,53 @@
+import type { Database } from "better-sqlite3";
+
+export interface SeriesMember {
+  id: string;
+  name: string;
+  collectionId: string | null;
+}
+
+export interface Series {
+  seriesName: string;
+  models: SeriesMember[];
+}
+
+const MAX_SERIES = 20;
+const SHORTEST_KEY = 3;
+
+/** What stands before the number of a part. In Latin letters it is a word of its own: "Lamp 1" has none. */
+const MARKER = "(?:(?<![a-z])(?:part|vol|piece|pt|p|no)|[#章第号])";
+const NUMBERED_PART = new RegExp(`[\\s_-]+${MARKER}[\\s_-]*\\d+`, "gi");
+const PART_AT_THE_END = new RegExp(`[\\s_-]*${MARKER}[\\s_-]*\\d+\\s*$`, "i");
+
+export function findSeries(db: Database): Series[] {
+  const assets = db
+    .prepare<[], SeriesMember>("SELECT id, name, collectionId FROM models WHERE deleted = 0 ORDER BY rowid")
+    .all();
+  return detectSeries(assets);
+}
+
+/** Groups assets whose names only differ in the number of the part. Equal names alone are duplicates, no series. */
+export function detectSeries(assets: readonly SeriesMember[]): Series[] {
+  const groups = new Map<string, SeriesMember[]>();
+  for (const asset of assets) {
+    const key = seriesKey(asset.name);
+    if (key.length < SHORTEST_KEY) continue;
+    const group = groups.get(key);
+    if (group) group.push(asset);
+    else groups.set(key, [asset]);
+  }
+  return [...groups]
+    .filter(([, models]) => new Set(models.map(({ name }) => name.trim().toLowerCase())).size > 1)
+    .slice(0, MAX_SERIES)
+    .map(([key, models]) => ({ seriesName: models[0]!.name.replace(PART_AT_THE_END, "").trim() || key, models }));
+}
+
+function seriesKey(name: string): string {
+  return name
+    .toLowerCase()
+    .replace(NUMBERED_PART, "")
+    .replace(/\s*\d+\s*$/, "")
+    .replace(/[^a-z0-9_\u4e00-\u9fa5]/g, " ")
+    .replace(/\s+/g, " ")
+    .trim();
+}

@@ -1,0 +1,66 @@
+import { randomUUID } from "node:crypto";
+import { writeFileSync } from "node:fs";
+import type { EventActor } from "../../../common/asset-events.ts";
+import { extToFileType, extToType } from "../../../common/asset-types.ts";
+import type { GenerateModelCode } from "../../db/asset-code.ts";
+import { placeNewFile } from "../../files/asset-files.ts";
+import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
+import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { enqueueAnalysis, type SchedulePreview } from "../asset-pipeline.ts";
+import { findContentTwin } from "./content-twin.ts";
+import { type FileServices, storeWithRows } from "./new-file.ts";
+import { storedName } from "./stored-name.ts";
+
+type Library = ChangeServices &
+  FileServices & { DIRS: { covers: string }; generateModelCode: GenerateModelCode; schedulePreview: SchedulePreview };
+
+/** Makes an asset of one uploaded file, unless another asset holds the same content: then that one is named. */
+export async function createAssetFromFile(
+  library: Library,
+  { filename, content }: { filename: string; content: Buffer },
+  actor?: EventActor,
+) {
+  const twin = await findContentTwin(library, content);
+  if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
+
+  const { db, DIRS, schedulePreview, emitEvent } = library;
+  const id = randomUUID();
+  const name = filename.replace(/\.[^.]+$/, "");
+  const fileType = extToFileType(filename);
+  const assetType = extToType(fileType);
+  const { path, localName } = placeNewFile(DIRS, {}, storedName(id, filename));
+  storeWithRows(
+    db,
+    path,
+    (stagedPath) => writeFileSync(stagedPath, content),
+    (size) => {
+      const entry = { name: filename, downloaded: true, localName, size, url: null };
+      db.prepare(`
+        INSERT INTO models (
+          id, code, name, source, files, tags, addedAt, status, assetType, hasDownloads, totalSizeBytes, fileHash
+        ) VALUES (?, ?, ?, 'local', ?, '[]', ?, 2, ?, 1, ?, ?)
+      `).run(
+        id,
+        library.generateModelCode(),
+        name,
+        JSON.stringify([entry]),
+        new Date().toISOString(),
+        assetType,
+        size,
+        fingerprintLocalBuffer(content),
+      );
+      library.syncModelFile(id, entry, actor?.id);
+    },
+  );
+  recordAssetChange(library, {
+    actor,
+    id,
+    before: null,
+    after: { name, assetType },
+    audit: "CREATE",
+    event: { type: "model.created", payload: { id, name, assetType } },
+  });
+  schedulePreview({ db, DIRS, modelId: id, filePath: path, emitEvent });
+  enqueueAnalysis({ db, modelId: id, filePath: path, filename, assetType });
+  return { success: true, id, name, assetType, fileType };
+}

@@ -1,0 +1,46 @@
+import { randomUUID } from "node:crypto";
+import { renameSync, rmSync } from "node:fs";
+import { join } from "node:path";
+import type { EventActor } from "../../../common/asset-events.ts";
+import type { OutboundHttp } from "../../core/outbound-http.ts";
+import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { addFileToAsset, type FileServices } from "./new-file.ts";
+import { plainStoredName } from "./stored-name.ts";
+
+type Library = ChangeServices & FileServices & Pick<OutboundHttp, "downloadToFile">;
+
+/** Downloads a file into an asset. The entry that had only the address until now gets it, else there is a new one. */
+export async function downloadIntoAsset(
+  library: Library,
+  assetId: string,
+  { url, filename }: { url: string; filename?: string },
+  actor?: EventActor,
+) {
+  const name = filename || new URL(url).pathname.split("/").pop() || `file_${Date.now()}.stl`;
+  // The asset may change while the file is on its way: only when it is there, its place is chosen.
+  const arrival = join(library.DIRS.downloads, `.${randomUUID()}.part`);
+  try {
+    await library.downloadToFile(url, arrival);
+    const { before, entry } = addFileToAsset(library, assetId, {
+      name,
+      url,
+      localName: plainStoredName(assetId, name),
+      write: (stagedPath) => renameSync(arrival, stagedPath),
+      actorId: actor?.id,
+    });
+    const { localName, size } = entry;
+    recordAssetChange(library, {
+      actor,
+      id: assetId,
+      before,
+      after: library.getModelById(assetId),
+      sidecarsOf: [assetId],
+      audit: "UPDATE",
+      pluginAudit: { operation: "DOWNLOAD_FILE", metadata: { localName, size } },
+      event: { type: "model.file_downloaded", payload: { id: assetId, localName, size } },
+    });
+    return { success: true, localName, size };
+  } finally {
+    rmSync(arrival, { force: true });
+  }
+}

@@ -1,0 +1,55 @@
+import { writeFileSync } from "node:fs";
+import type { EventActor } from "../../../common/asset-events.ts";
+import { extToFileType } from "../../../common/asset-types.ts";
+import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { enqueueAnalysis, type SchedulePreview } from "../asset-pipeline.ts";
+import { findContentTwin } from "./content-twin.ts";
+import { addFileToAsset, type FileServices } from "./new-file.ts";
+import { storedName } from "./stored-name.ts";
+
+export interface UploadedFile {
+  filename: string;
+  content: Buffer;
+  description?: string;
+}
+
+type Library = ChangeServices & FileServices & { DIRS: { covers: string }; schedulePreview: SchedulePreview };
+
+/** Adds an uploaded file to an asset, unless another asset holds the same content: then that one is named. */
+export async function uploadIntoAsset(
+  library: Library,
+  assetId: string,
+  { filename, content, description }: UploadedFile,
+  actor?: EventActor,
+) {
+  const twin = await findContentTwin(library, content, assetId);
+  if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
+
+  const { before, entry, path } = addFileToAsset(library, assetId, {
+    name: filename,
+    url: null,
+    localName: storedName(assetId, filename),
+    write: (stagedPath) => writeFileSync(stagedPath, content),
+    actorId: actor?.id,
+    describeRow({ modelId, localName }) {
+      if (!description) return;
+      library.db
+        .prepare("UPDATE model_files SET description = ? WHERE modelId = ? AND localName = ?")
+        .run(description, modelId, localName);
+    },
+  });
+  const { db, DIRS, schedulePreview, emitEvent } = library;
+  schedulePreview({ db, DIRS, modelId: assetId, filePath: path, emitEvent });
+  enqueueAnalysis({ db, modelId: assetId, filePath: path, filename });
+  const { localName, size } = entry;
+  recordAssetChange(library, {
+    actor,
+    id: assetId,
+    before,
+    after: library.getModelById(assetId),
+    audit: "UPDATE",
+    pluginAudit: { operation: "UPLOAD_FILE", metadata: { filename, size } },
+    event: { type: "model.file_uploaded", payload: { id: assetId, filename, size } },
+  });
+  return { success: true, localName, size, fileType: extToFileType(filename) };
+}

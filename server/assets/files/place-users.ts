@@ -1,0 +1,139 @@
+import { existsSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import type { Database } from "better-sqlite3";
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import { type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { type FileEntry, isManagedFolder, placesOfEntry } from "../../files/asset-files.ts";
+import type { OwnedTarget } from "../../files/owned-path-operations.ts";
+
+export interface LibraryFolders {
+  downloads: string;
+  covers: string;
+  images: string;
+}
+
+/**
+ * Finds which assets use the given places, those in the trash included: a file is used by whoever lists it, a folder
+ * (what would go recursively) by whoever has it, one above or below it, or a file in it. Goes through the whole library,
+ * so ask for all places at once.
+ */
+export function findPlaceUsers(
+  { db, DIRS }: { db: Database; DIRS: LibraryFolders },
+  places: readonly OwnedTarget[],
+): (place: OwnedTarget) => ReadonlySet<string> {
+  if (places.length === 0) return () => new Set();
+  const users = new Map(places.map((place) => [pathOf(place), new Set<string>()]));
+  const shortest = Math.min(...[...users.keys()].map((path) => path.length));
+  const foldersBelow = groupByFoldersAbove(places.filter((place) => place.recursive).map(pathOf));
+  const firstParts = new Set([".", "..", ...places.map(({ name }) => firstPart(name))]);
+
+  for (const asset of db.prepare<[], UsedPlaces>("SELECT id, folder, cover, images, files FROM models").iterate()) {
+    // Nearly all assets are told apart by the first part of their names; only the rest is worth an exact look.
+    if (!usedNames(DIRS, asset).some((name) => firstParts.has(firstPart(name)))) continue;
+    if (asset.folder) noteFolder(resolve(DIRS.downloads, asset.folder), asset.id);
+    for (const path of usedFiles(DIRS, asset)) noteUse(path, asset.id);
+  }
+  // Older versions of a file have a row only.
+  for (const { modelId, localName } of findFileRows(db, firstParts)) noteUse(join(DIRS.downloads, localName), modelId);
+  return (place) => users.get(pathOf(place)) ?? new Set();
+
+  function noteUse(path: string, id: string): void {
+    for (let current = path; current.length >= shortest; current = dirname(current)) {
+      users.get(current)?.add(id);
+      if (current === dirname(current)) break;
+    }
+  }
+
+  function noteFolder(path: string, id: string): void {
+    noteUse(path, id);
+    for (const folder of foldersBelow.get(path) ?? []) users.get(folder)!.add(id);
+  }
+}
+
+/** Where the images and the cover of an asset lie: in its folder, or in the folders for pictures. */
+export function placesOfPictures(
+  { downloads, covers, images }: LibraryFolders,
+  { folder, cover, ...asset }: { folder: string | null; cover: string | null; images?: readonly unknown[] },
+): OwnedTarget[] {
+  const home = isManagedFolder(folder) ? folder : null;
+  const placeOf = (name: string, isInHome: boolean, root: string) =>
+    home && isInHome ? { root: downloads, name: join(home, name) } : { root, name };
+  const places = (asset.images ?? []).map((name) => placeOf(String(name), true, images));
+  // The page looks for every cover of another name in the covers folder.
+  return cover ? [...places, placeOf(cover, /^cover\.\w+$/i.test(cover), covers)] : places;
+}
+
+type UsedPlaces = Pick<ModelRow, "id" | "folder" | "cover" | "images" | "files">;
+
+const pathOf = ({ root, name }: OwnedTarget) => resolve(root, String(name));
+const firstPart = (name: unknown) => /^[^\\/]*/.exec(String(name))![0];
+
+function groupByFoldersAbove(folders: readonly string[]): Map<string, string[]> {
+  const groups = new Map<string, string[]>();
+  for (const folder of folders) {
+    for (let above = dirname(folder); ; above = dirname(above)) {
+      const group = groups.get(above);
+      if (group) group.push(folder);
+      else groups.set(above, [folder]);
+      if (above === dirname(above)) break;
+    }
+  }
+  return groups;
+}
+
+/** Every name that an asset uses, as it lies below a folder of the library. */
+function usedNames(DIRS: LibraryFolders, asset: UsedPlaces): unknown[] {
+  const { downloads } = DIRS;
+  const names: unknown[] = listPictures(DIRS, asset).map((place) => place.name);
+  names.push(nameOfFolder(downloads, asset.folder ?? ""));
+  for (const { localName, archivePath } of readEntries(asset.files)) {
+    names.push(localName);
+    if (String(archivePath).startsWith(downloads)) names.push(archivePath!.slice(downloads.length + 1));
+  }
+  return names;
+}
+
+/** A folder of the user's own only matters when it lies around the downloads folder or in it. */
+function nameOfFolder(downloads: string, folder: string): string {
+  const isAround = folder !== "" && (folder.startsWith(downloads) || downloads.startsWith(folder));
+  if (isManagedFolder(folder)) return folder;
+  return isAround ? "." : "";
+}
+
+/** The paths of everything that an asset lists. */
+function usedFiles(DIRS: LibraryFolders, asset: UsedPlaces): string[] {
+  const entries = readEntries(asset.files);
+  return [
+    ...listPictures(DIRS, asset).map(pathOf),
+    ...entries.flatMap((entry) => pathsOfEntry(DIRS.downloads, asset.folder, entry)),
+  ];
+}
+
+function listPictures(DIRS: LibraryFolders, asset: UsedPlaces): OwnedTarget[] {
+  return placesOfPictures(DIRS, { ...asset, images: parseArr(asset.images) });
+}
+
+function pathsOfEntry(downloads: string, folder: string | null, entry: FileEntry): string[] {
+  const { localName, archivePath, downloaded } = entry;
+  if (archivePath) return [resolve(String(archivePath).split("::", 1)[0]!)];
+  if (folder && !isManagedFolder(folder) && !downloaded) {
+    return [resolve(folder, String(entry.relativePath || entry.name || localName))];
+  }
+  if (!localName) return [];
+  const [own, other] = placesOfEntry({ folder }, String(localName));
+  return [join(downloads, existsSync(join(downloads, own)) ? own : other)];
+}
+
+function readEntries(files: string | null): FileEntry[] {
+  return parseArr(files).filter(isPlainRecord) as FileEntry[];
+}
+
+function findFileRows(db: Database, firstParts: ReadonlySet<string>) {
+  return db
+    .prepare<[string], { modelId: string; localName: string }>(String.raw`
+      SELECT modelId, localName FROM model_files
+      WHERE localName <> ''
+        AND substr(localName, 1, instr(replace(localName, '\', '/') || '/', '/') - 1) IN (SELECT value FROM json_each(?))
+    `)
+    .all(JSON.stringify([...firstParts]));
+}

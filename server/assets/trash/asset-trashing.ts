@@ -1,0 +1,38 @@
+import type { Database } from "better-sqlite3";
+import type { EventActor } from "../../../common/asset-events.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
+import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+
+/** Moves an asset to the trash. Its files, cover, tags and collections stay, so that a restore finds them. */
+export function trashAsset(
+  library: ChangeServices & { db: Database },
+  asset: ThinAssetRecord,
+  actor?: EventActor,
+): void {
+  const { id, name } = asset;
+  library.db.transaction(() => {
+    library.db
+      .prepare("UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1 WHERE id = ?")
+      .run(new Date().toISOString(), id);
+    cancelPendingJobs(library.db, id);
+  })();
+  recordAssetChange(library, {
+    actor,
+    id,
+    before: asset,
+    after: null,
+    sidecarsOf: [id],
+    audit: "DELETE",
+    pluginAudit: { operation: "DELETE_MODEL" },
+    event: { type: "model.deleted", payload: { id, name } },
+  });
+}
+
+/** Some kinds of jobs name their asset in the payload only. */
+function cancelPendingJobs(db: Database, modelId: string): void {
+  db.prepare(`
+    UPDATE job_queue SET status = 'cancelled'
+    WHERE status = 'pending'
+      AND @modelId IN (modelId, CASE WHEN json_valid(payload) THEN json_extract(payload, '$.modelId') END)
+  `).run({ modelId });
+}

@@ -1,0 +1,104 @@
+import type { Worker } from "node:worker_threads";
+import type { Database } from "better-sqlite3";
+import { startWorker } from "../files/built.ts";
+import type { AnalysisMessage } from "./analysis-worker.ts";
+import type { AnalysisRequest } from "./file-analysis.ts";
+import { type Properties, type RecognitionRecord, recognitionRecord } from "./recognition.ts";
+
+export const TIMEOUT_MS = 60_000;
+
+export interface AnalyzedFile {
+  filePath: string;
+  mimeType?: string;
+  assetType?: string;
+}
+
+/** What the library keeps of a file; a record with `error` when the analysis failed, null for a broken STL. */
+export async function analyzeAsset(file: AnalyzedFile): Promise<Properties | null> {
+  const answer = await runWorker(file, "analyze");
+  return "properties" in answer ? answer.properties : { error: answer.error };
+}
+
+/** The verdict on what a file is. */
+export async function recognizeAsset(file: AnalyzedFile): Promise<RecognitionRecord> {
+  const answer = await runWorker(file, "recognize");
+  return "recognition" in answer ? answer.recognition : workerUnavailable();
+}
+
+/** Analyzes a file and keeps the result, also a failure's, in its asset's row. */
+export async function analyzeAndStore(
+  file: AnalyzedFile & { db?: Database | null; modelId?: string | null },
+): Promise<Properties | null> {
+  const result = await analyzeAsset(file);
+  const { db, modelId } = file;
+  if (!db || !modelId) return result;
+  try {
+    storeProperties(db, modelId, result, file.mimeType);
+    if (file.assetType === "3d_model" && result?.dimensions) storeMeasures(db, modelId, result);
+  } catch {
+    // The result still tells the caller how the analysis ended; the next analysis writes the row again.
+  }
+  return result;
+}
+
+function storeProperties(db: Database, modelId: string, result: Properties | null, mimeType?: string): void {
+  db.prepare(`
+    UPDATE models
+    SET properties_json = ?, mime_type = ?, version = version + 1
+    WHERE id = ?
+  `).run(JSON.stringify(result), mimeType || null, modelId);
+}
+
+function storeMeasures(db: Database, modelId: string, result: Properties): void {
+  const { dimensions, volumeCm3 = null, health = "ok", issues = [], triangles = null } = result;
+  const verdict = { status: health, issues, checkedAt: new Date().toISOString() };
+  db.prepare(`
+    UPDATE models
+    SET dimensions = ?, volumeCm3 = ?, health = ?, triangles = ?
+    WHERE id = ?
+  `).run(JSON.stringify(dimensions), volumeCm3, JSON.stringify(verdict), triangles, modelId);
+}
+
+type WorkerAnswer = AnalysisMessage | { ok: false; error: string };
+
+function runWorker({ filePath, mimeType = "", assetType = "other" }: AnalyzedFile, mode: AnalysisRequest["mode"]) {
+  const request: AnalysisRequest = { filePath, mimeType, assetType, mode };
+  return firstAnswer(() => startWorker("server/formats/analysis-worker", request));
+}
+
+/** Whatever happens to the thread first is the answer; a thread that takes too long is ended. */
+export function firstAnswer(start: () => Worker, timeoutMs = TIMEOUT_MS): Promise<WorkerAnswer> {
+  return new Promise((resolve) => {
+    let worker: Worker;
+    try {
+      worker = start();
+    } catch {
+      return resolve({ ok: false, error: "worker_spawn_failed" });
+    }
+    const timer = setTimeout(() => {
+      answer({ ok: false, error: "analysis_timeout" });
+      worker.terminate();
+    }, timeoutMs);
+    worker.on("message", answer);
+    worker.on("error", (error) => answer({ ok: false, error: error.message }));
+    worker.on("exit", (code) => answer({ ok: false, error: `worker_exit_${code}` }));
+
+    function answer(first: WorkerAnswer): void {
+      clearTimeout(timer);
+      resolve(first);
+    }
+  });
+}
+
+function workerUnavailable(): RecognitionRecord {
+  return recognitionRecord(null, {
+    status: "unavailable",
+    detectedFormat: null,
+    confidence: 0,
+    detectionMethod: "worker_boundary",
+    parserUsed: null,
+    warnings: ["recognition_unavailable"],
+    fallbackReason: "worker_unavailable",
+    properties: null,
+  });
+}

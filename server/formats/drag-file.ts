@@ -1,0 +1,38 @@
+import { createHash } from "node:crypto";
+import { mkdirSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { safeJoin } from "../files/contained-path.ts";
+import { replaceFile } from "../files/replace-file.ts";
+import type { ArchiveMember } from "./preview-source.ts";
+
+/** Which entry the plain name in the drag folder stands for. */
+const owners = new Map<string, string>();
+
+/** The last part of an entry's name. */
+export function baseNameOf(entryName: string): string {
+  return entryName.slice(Math.max(entryName.lastIndexOf("/"), entryName.lastIndexOf("\\")) + 1);
+}
+
+/**
+ * Writes the content of an archive's entry as a file that can be dragged out of the window, and answers its path.
+ * The page remembers that path, so it must go on standing for this entry: a second one of the same name gets a folder
+ * of its own.
+ */
+export function writeDragFile({ archivePath, entryName }: ArchiveMember, content: Uint8Array): string {
+  const name = baseNameOf(entryName);
+  const address = `${archivePath}::${entryName}`;
+  const plainName = name.toLowerCase(); // some file systems don't tell "A.stl" from "a.stl"
+  if (!owners.has(plainName)) owners.set(plainName, address);
+
+  const dragFolder = join(tmpdir(), "plivora-drag");
+  const folder = owners.get(plainName) === address ? dragFolder : join(dragFolder, digest(address));
+  const path = safeJoin(folder, name);
+  mkdirSync(folder, { recursive: true });
+  replaceFile(path, content, { durable: false });
+  return path;
+}
+
+function digest(address: string): string {
+  return createHash("sha256").update(address).digest("hex").slice(0, 16);
+}

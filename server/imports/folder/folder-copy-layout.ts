@@ -1,0 +1,89 @@
+import { constants } from "node:fs";
+import { copyFile, mkdir } from "node:fs/promises";
+import { dirname, extname, isAbsolute, join, relative, resolve } from "node:path";
+import { freeNameWithNumber } from "../../files/free-name.ts";
+
+/** In UTF-16 code units. */
+export const MAX_SEGMENT_LENGTH = 120;
+const MAX_EXTENSION_LENGTH = 24;
+/** File systems take 255; the rest is room for a number. */
+const MAX_NAME_BYTES = 240;
+
+const RESERVED_DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
+
+/**
+ * The source that holds each managed path; one map for each unit. Managed paths are in lower case, since "Part.stl" and
+ * "part.STL" are one file on many volumes. Where the sources lie they may be two, so those stay as they are.
+ */
+export type PathReservations = Map<string, string>;
+
+export interface ManagedPath {
+  /** Below the asset's folder, in the platform's form. */
+  relativePath: string;
+  /** Where the file lies below the unit's source root. */
+  sourceRelativePath: string;
+  renamedForCollision: boolean;
+}
+
+const outsideProject = () =>
+  Object.assign(new Error("Import source is outside the selected project root."), {
+    code: "IMPORT_SOURCE_OUTSIDE_PROJECT",
+  });
+
+/** The place of a unit's file below the new asset's folder: that of the source, in names that every volume takes. */
+export function planManagedRelativePath(
+  sourceRoot: string,
+  sourcePath: string,
+  reservations: PathReservations = new Map(),
+): ManagedPath {
+  const source = resolve(sourcePath);
+  const sourceRelativePath = relative(resolve(sourceRoot), source);
+  const parts = sourceRelativePath.split(/[/\\]+/).filter((part) => part !== "");
+  const leadsOut = parts.length === 0 || parts.some((part) => part === "." || part === "..");
+  if (leadsOut || isAbsolute(sourceRelativePath)) throw outsideProject();
+
+  const folder = join(...parts.slice(0, -1).map((part) => sanitizeManagedSegment(part, "Folder")));
+  const desiredName = sanitizeManagedSegment(parts.at(-1));
+  const name = freeNameWithNumber(desiredName, (candidate) => {
+    const holder = reservations.get(join(folder, candidate).toLowerCase());
+    return holder !== undefined && holder !== source;
+  });
+  const relativePath = join(folder, name);
+  reservations.set(relativePath.toLowerCase(), source);
+  return { relativePath, sourceRelativePath, renamedForCollision: name !== desiredName };
+}
+
+/** Copies the bytes into a new file, which shares nothing with the source. Fails when there is a file already. */
+export async function copyFileIndependent(sourcePath: string, destinationPath: string): Promise<void> {
+  await mkdir(dirname(destinationPath), { recursive: true });
+  await copyFile(sourcePath, destinationPath, constants.COPYFILE_EXCL);
+}
+
+/** A name for a file or a folder that every ordinary volume takes, also one of Windows. */
+export function sanitizeManagedSegment(value: string | null | undefined, fallback = "File"): string {
+  const portable = (value ?? "")
+    .normalize("NFC")
+    // biome-ignore lint/suspicious/noControlCharactersInRegex: no volume of Windows takes them
+    .replace(/[\u0000-\u001f<>:"/\\|?*]/g, "_");
+  const name = withoutEndingDots(portable) || fallback;
+  return withoutEndingDots(shorten(RESERVED_DEVICE.test(name) ? `_${name}` : name)) || fallback;
+}
+
+/** Windows drops dots and spaces at the end of a name, and then doesn't find the file. */
+function withoutEndingDots(name: string): string {
+  return name.replace(/[.\s]+$/, "").trim();
+}
+
+/** Shortens the stem and keeps the extension. */
+function shorten(name: string): string {
+  if (name.length <= MAX_SEGMENT_LENGTH && Buffer.byteLength(name) <= MAX_NAME_BYTES) return name;
+  const extension = cut(extname(name), MAX_EXTENSION_LENGTH);
+  let stem = cut(name, MAX_SEGMENT_LENGTH - extension.length);
+  while (Buffer.byteLength(stem + extension) > MAX_NAME_BYTES) stem = cut(stem, stem.length - 1);
+  return stem + extension;
+}
+
+/** Never leaves half of a character at the end. */
+function cut(text: string, length: number): string {
+  return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
+}

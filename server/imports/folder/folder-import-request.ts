@@ -1,0 +1,49 @@
+import { existsSync } from "node:fs";
+import type { Database } from "better-sqlite3";
+import type { UnknownRecord } from "../../../common/exact-record.ts";
+import { validateFolderPath } from "./folder-guard.ts";
+import type { GroupingStrategy } from "./folder-inventory.ts";
+
+/** What callers ask of a folder, of its preview and of its import alike. */
+export interface FolderImportRequest {
+  folderPath: string;
+  /** Whether projects that the library holds are passed over. */
+  isIncremental: boolean;
+  /** "index" leaves the files where they are; anything else copies them. */
+  storageMode: string;
+  /** The collection that new assets join; null for one that is named after the folder. */
+  collection: { id: string; name: string } | null;
+  groupingStrategy: GroupingStrategy;
+  /** The user's answers by decision key, unchecked. */
+  duplicateDecisions: unknown;
+}
+
+const refused = (message: string, code?: string) => Object.assign(new Error(message), { statusCode: 400, code });
+const missingCollection = () => refused("Target collection not found.", "COLLECTION_NOT_FOUND");
+const missingFolder = () => refused("目录不存在");
+
+/** Throws what the caller is told when the folder can't be imported as asked. */
+export function readFolderImportRequest(db: Database, body: UnknownRecord): FolderImportRequest {
+  const refusal = validateFolderPath(body.folderPath);
+  if (refusal) throw refused(refusal);
+  const folderPath = body.folderPath as string;
+  const collection = body.collectionId ? findCollection(db, String(body.collectionId)) : null;
+  if (!existsSync(folderPath)) throw missingFolder();
+  const { groupingStrategy: strategy, duplicateDecisions } = body;
+  return {
+    folderPath,
+    isIncremental: body.mode === "incremental",
+    storageMode: String(body.storageMode || "copy"),
+    collection,
+    groupingStrategy: strategy === "single_project" || strategy === "file_per_asset" ? strategy : "auto",
+    duplicateDecisions,
+  };
+}
+
+function findCollection(db: Database, id: string): { id: string; name: string } {
+  const collection = db
+    .prepare<[string], { id: string; name: string }>("SELECT id, name FROM collections WHERE id = ?")
+    .get(id);
+  if (!collection) throw missingCollection();
+  return collection;
+}

@@ -1,0 +1,255 @@
+import { stat, statfs } from "node:fs/promises";
+import { basename } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import type { Database } from "better-sqlite3";
+import type { ImportPlan } from "../../../common/import-contracts.ts";
+import { addLocalImportCatalogRecord, type ImportCatalog } from "../../files/import-dedup-policy.ts";
+import { createImportPreflight, type ImportPreflight } from "../import-preflight.ts";
+import { readLibraryCatalog } from "../library-catalog.ts";
+import { findRootCollection, folderCollectionName } from "./folder-collection.ts";
+import { createFolderImportPlan, folderImportItemKey, GROUPING_OF_STRATEGY } from "./folder-import-adapter.ts";
+import type { FolderImportRequest } from "./folder-import-request.ts";
+import { extensionOf, type FolderGroups, type GroupingStrategy } from "./folder-inventory.ts";
+import { type IgnoredUnit, scanImportFolder, surveyFolder } from "./folder-survey.ts";
+import { countImportUnits, type FolderUnit } from "./folder-units.ts";
+import { analyzeProjectPackage, type PackageAnalysis } from "./project-package-semantics.ts";
+import { decideFolderUnit, type FolderUnitDecision } from "./unit-decision.ts";
+
+/** What would become of one unit. */
+export interface PreviewEntry
+  extends Pick<
+    FolderUnitDecision,
+    "decision" | "reason" | "originalDecision" | "originalReason" | "decisionKey" | "userDecision"
+  > {
+  name: string;
+  /** The unit's primary file. */
+  path: string;
+  ext: string;
+  size: number;
+  fileCount: number;
+  isDuplicate: boolean;
+  existingId: string | null;
+  existingName: string | null;
+  packageAnalysis: PackageAnalysis;
+}
+
+/** Something that would stay out; or the folder itself, when there is nothing in it. */
+export interface IgnoredEntry extends Omit<IgnoredUnit, "path" | "reason"> {
+  path?: string;
+  isDuplicate?: false;
+  decision: "ignored";
+  reason: IgnoredUnit["reason"] | "empty_folder";
+}
+
+export interface FolderScanPreview {
+  preflight: ImportPreflight;
+  grouping: ReturnType<typeof describeGrouping>;
+  targetCollection: ReturnType<typeof findTarget>;
+  total: number;
+  duplicates: number;
+  reused: number;
+  review: number;
+  new: number;
+  ignored: number;
+  unrecognized: number;
+  receiptTotal: number;
+  files: PreviewEntry[];
+  ignoredItems: IgnoredEntry[];
+}
+
+interface Services {
+  db: Database;
+  DIRS: { downloads: string };
+}
+
+const MAX_LISTED = 200;
+const UNITS_PER_TURN = 20;
+const FILES_AT_ONCE = 50;
+
+/** Tells what importing a folder would do, and changes nothing. */
+export async function previewFolderImport(
+  services: Services,
+  request: FolderImportRequest,
+  actor: { type: string; id: string } | undefined,
+): Promise<FolderScanPreview> {
+  const { db, DIRS } = services;
+  const catalog = await readLibraryCatalog(db);
+  const inventory = await scanImportFolder(request);
+  const survey = surveyFolder(db, request, inventory);
+  const ignored = survey.ignored.map(toIgnoredEntry);
+  if (survey.units.length + ignored.length === 0) ignored.push(emptyFolderEntry(request.folderPath));
+  // The plan refuses too many units. It comes first, since looking at each of them may take minutes.
+  const plan = createPreviewPlan(request, actor, survey.units, ignored);
+
+  const entries: PreviewEntry[] = [];
+  for (const unit of survey.units) {
+    entries.push(await previewUnit(services, catalog, request, unit, entries.length + 1));
+    if (entries.length % UNITS_PER_TURN === 0) await nextTurn();
+  }
+  const observations = [...entries, ...ignored].map(({ size, fileCount, decision, reason, existingId }, index) => ({
+    itemId: plan.items[index]!.key,
+    fileCount,
+    bytes: size,
+    decision,
+    reason,
+    existingAssetId: existingId,
+  }));
+  const reused = entries.filter(({ decision }) => decision === "reused").length;
+  const review = entries.filter(({ decision }) => decision === "review").length;
+  return {
+    preflight: createImportPreflight(plan, observations, { availableBytes: await measureFreeSpace(DIRS.downloads) }),
+    grouping: describeGrouping(request.groupingStrategy, inventory.groups),
+    targetCollection: findTarget(db, request),
+    total: entries.length,
+    duplicates: reused,
+    reused,
+    review,
+    new: entries.length - reused - review,
+    ignored: ignored.length,
+    unrecognized: inventory.unrecognizedFiles.length,
+    receiptTotal: entries.length + ignored.length,
+    files: entries.slice(0, MAX_LISTED),
+    ignoredItems: ignored.slice(0, MAX_LISTED),
+  };
+}
+
+async function previewUnit(
+  { DIRS }: Services,
+  catalog: ImportCatalog,
+  request: FolderImportRequest,
+  unit: FolderUnit,
+  position: number,
+): Promise<PreviewEntry> {
+  const packageAnalysis = await analyzeProjectPackage(unit);
+  const decided = await decideFolderUnit({ dirs: DIRS, catalog }, request, unit);
+  // The import will create this asset and compare the next units with it, whatever its package looks like.
+  if (decided.decision === "create") addPlannedAsset(catalog, unit, decided, position);
+  const { decision, reason, originalDecision, originalReason } = reviewPackage(decided, packageAnalysis);
+  const path = unit.filePaths[0]!;
+  return {
+    name: unit.name,
+    path,
+    ext: extensionOf(path),
+    size: await measureFiles(unit.filePaths),
+    fileCount: unit.fileCount,
+    isDuplicate: decision === "reused",
+    decision,
+    reason,
+    originalDecision,
+    originalReason,
+    decisionKey: decided.decisionKey,
+    userDecision: decided.userDecision,
+    existingId: decided.existing?.id ?? null,
+    existingName: decided.existing?.name ?? null,
+    packageAnalysis,
+  };
+}
+
+function addPlannedAsset(
+  catalog: ImportCatalog,
+  { name, filePaths, fileCount, sourceKind }: FolderUnit,
+  { fingerprint, sourceHash }: FolderUnitDecision,
+  position: number,
+): void {
+  addLocalImportCatalogRecord(catalog, {
+    id: `preview-${position}`,
+    name,
+    fileHash: fingerprint,
+    sourceHash,
+    previewSourcePath: filePaths[0],
+    previewFileCount: fileCount,
+    previewIsZip: sourceKind === "archive",
+  });
+}
+
+/** Points the user to a new asset that seems to be incomplete. It can be imported all the same. */
+function reviewPackage(decided: FolderUnitDecision, analysis: PackageAnalysis): FolderUnitDecision {
+  if (decided.originalDecision !== "create" || analysis.status !== "review") return decided;
+  const reason = ("reason" in analysis && analysis.reason) || "package_requires_review";
+  const review = { decision: "review", reason } as const;
+  return { ...decided, ...review, originalDecision: review.decision, originalReason: reason };
+}
+
+function toIgnoredEntry({ reason, existingId, existingName, ...unit }: IgnoredUnit): IgnoredEntry {
+  return { ...unit, isDuplicate: false, decision: "ignored", reason, existingId, existingName };
+}
+
+function emptyFolderEntry(folderPath: string): IgnoredEntry {
+  return {
+    name: basename(folderPath) || "Selected folder",
+    ext: "",
+    size: 0,
+    fileCount: 0,
+    decision: "ignored",
+    reason: "empty_folder",
+    existingId: null,
+    existingName: null,
+  };
+}
+
+function createPreviewPlan(
+  { storageMode, groupingStrategy, collection }: FolderImportRequest,
+  actor: { type: string; id: string } | undefined,
+  units: readonly FolderUnit[],
+  ignored: readonly IgnoredEntry[],
+): ImportPlan {
+  return createFolderImportPlan({
+    planId: crypto.randomUUID(),
+    actor,
+    storageMode,
+    grouping: GROUPING_OF_STRATEGY[groupingStrategy],
+    collectionId: collection?.id,
+    items: [
+      ...units,
+      ...ignored.map(({ name, fileCount }, index) => ({
+        itemId: folderImportItemKey("ignored", units.length + index),
+        name,
+        fileCount,
+      })),
+    ],
+  });
+}
+
+function describeGrouping(strategy: GroupingStrategy, groups: FolderGroups) {
+  return {
+    strategy,
+    executableUnits: countImportUnits(groups),
+    rootFileUnits: groups.get(null)?.length ?? 0,
+    projectFolderUnits: groups.has(null) ? groups.size - 1 : groups.size,
+  };
+}
+
+function findTarget(db: Database, { collection, folderPath }: FolderImportRequest) {
+  const name = folderCollectionName(folderPath);
+  const target = collection ?? findRootCollection(db, name);
+  return { id: target?.id ?? null, name: target?.name ?? name, willCreate: !target };
+}
+
+/** What can't be measured adds nothing. */
+async function measureFiles(paths: readonly string[]): Promise<number> {
+  let bytes = 0;
+  for (let start = 0; start < paths.length; start += FILES_AT_ONCE) {
+    const sizes = await Promise.all(paths.slice(start, start + FILES_AT_ONCE).map(sizeOf));
+    bytes += sizes.reduce((sum, size) => sum + size, 0);
+  }
+  return bytes;
+}
+
+async function sizeOf(path: string): Promise<number> {
+  try {
+    return (await stat(path)).size;
+  } catch {
+    return 0;
+  }
+}
+
+/** Null when the file system doesn't tell. */
+async function measureFreeSpace(folder: string): Promise<number | null> {
+  try {
+    const { bavail, bsize } = await statfs(folder);
+    const bytes = bavail * bsize;
+    return Number.isSafeInteger(bytes) && bytes >= 0 ? bytes : null;
+  } catch {
+    return null;
+  }
+}

@@ -1,0 +1,103 @@
+import { basename, join } from "node:path";
+import type { Database } from "better-sqlite3";
+import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
+import { folderImportItemKey } from "./folder-import-adapter.ts";
+import type { FolderImportRequest } from "./folder-import-request.ts";
+import { extensionOf, type FolderInventory, type FolderScanWarning, scanFolderInventory } from "./folder-inventory.ts";
+import { describeImportUnit, type FolderUnit, isRecognizedExt, iterateImportUnits } from "./folder-units.ts";
+import { applyIncrementalFilter, type IncrementallyIgnoredUnit } from "./incremental-filter.ts";
+import { parseFilenameMetadata } from "./unit-name.ts";
+
+/** Something in the folder that isn't imported. */
+export interface IgnoredUnit {
+  name: string;
+  path: string;
+  ext: string;
+  size: number;
+  fileCount: number;
+  reason: "incremental_existing_folder" | "unsupported_extension" | FolderScanWarning["reason"];
+  /** The asset that holds a project already. */
+  existingId: string | null;
+  existingName: string | null;
+}
+
+/** What a folder import works on, in the order of its plan. */
+export interface FolderSurvey {
+  units: FolderUnit[];
+  ignored: IgnoredUnit[];
+}
+
+/** Walks the folder; whatever makes that fail is told to the caller. */
+export async function scanImportFolder({
+  folderPath,
+  groupingStrategy,
+}: Pick<FolderImportRequest, "folderPath" | "groupingStrategy">): Promise<FolderInventory> {
+  try {
+    return await scanFolderInventory(folderPath, {
+      groupingStrategy,
+      isRecognized: isRecognizedExt,
+      isIgnored: isIgnorableImportPath,
+    });
+  } catch (error) {
+    throw Object.assign(error as Error, {
+      statusCode: 422,
+      code: "FOLDER_SCAN_FAILED",
+      detail: null,
+      ...(error as object),
+    });
+  }
+}
+
+/** Forms the units of a folder. In an incremental import, this takes the projects out of the inventory that are known. */
+export function surveyFolder(
+  db: Database,
+  { folderPath, isIncremental }: Pick<FolderImportRequest, "folderPath" | "isIncremental">,
+  inventory: FolderInventory,
+): FolderSurvey {
+  const known = isIncremental ? applyIncrementalFilter(db, inventory.groups, folderPath) : [];
+  const units = [...iterateImportUnits(inventory.groups, folderPath)];
+  return {
+    units: units.map((unit, index) => describeImportUnit(unit, folderImportItemKey("unit", index))),
+    ignored: [
+      ...known.map(toKnownProject),
+      ...inventory.unrecognizedFiles.map(({ relativePath, fullPath, ext, size }) => ({
+        ...NO_ASSET,
+        name: relativePath,
+        path: fullPath,
+        ext,
+        size,
+        fileCount: 1,
+        reason: "unsupported_extension" as const,
+      })),
+      ...inventory.warnings.filter(isLeftOut).map((warning) => toLeftOut(folderPath, warning)),
+    ],
+  };
+}
+
+const NO_ASSET = { existingId: null, existingName: null };
+
+function toKnownProject({ projectName, filePaths, existingId, existingName }: IncrementallyIgnoredUnit): IgnoredUnit {
+  return {
+    name: parseFilenameMetadata(projectName).cleanName,
+    path: filePaths[0]!,
+    ext: extensionOf(filePaths[0]!),
+    size: 0,
+    fileCount: filePaths.length,
+    reason: "incremental_existing_folder",
+    existingId,
+    existingName,
+  };
+}
+
+/**
+ * A folder that couldn't be read may hold a thousand models: the user has to hear that they stayed out. A file of
+ * unknown size is listed anyway, and a chosen path that is no folder counts as an empty one.
+ */
+function isLeftOut({ reason, code }: FolderScanWarning): boolean {
+  return reason !== "file_unreadable" && code !== "ENOTDIR";
+}
+
+function toLeftOut(folderPath: string, { relativePath, reason }: FolderScanWarning): IgnoredUnit {
+  const name = relativePath === "." ? basename(folderPath) : relativePath;
+  return { ...NO_ASSET, name, path: join(folderPath, relativePath), ext: "", size: 0, fileCount: 0, reason };
+}

@@ -1,0 +1,120 @@
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createLibraryFolder, putFile } from "../../../testing/folders.ts";
+import { type CatalogRow, createLocalImportCatalog } from "../../files/import-dedup-policy.ts";
+import { hashFileSHA256 } from "../../files/local-file-identity.ts";
+import { describeImportUnit } from "./folder-units.ts";
+import { decideFolderUnit, folderDuplicateDecisionKey, sourcePathHash } from "./unit-decision.ts";
+import { parseFilenameMetadata } from "./unit-name.ts";
+
+const names: [raw: string, cleanName: string, platformId: string | null][] = [
+  ["Benchy_1234567", "Benchy", "1234567"],
+  ["Dragon (2)", "Dragon", null],
+  ["Part_01", "Part 01", null],
+  ["Castle 123456789", "Castle 123456789", null],
+  ["Castle1234567", "Castle1234567", null],
+  ["1234567", "1234567", null],
+  ["(2)", "(2)", null],
+];
+for (const [raw, cleanName, platformId] of names) {
+  test(`"${raw}" is called "${cleanName}"${platformId ? ` and has the number ${platformId}` : ""}`, () => {
+    expect(parseFilenameMetadata(raw)).toEqual({ cleanName, platformId });
+  });
+}
+
+test("downloads of one archive share a source, and archives that are numbered parts don't", () => {
+  const hashOf = (path: string) => sourcePathHash(path);
+  for (const copy of ["/in/Benchy (1).zip", "/in/Benchy 2.zip", "/IN/benchy.ZIP"]) {
+    expect(hashOf(copy)).toBe(hashOf("/in/Benchy.zip"));
+  }
+  expect(hashOf("/other/Benchy.zip")).not.toBe(hashOf("/in/Benchy.zip"));
+  expect(hashOf("/in/part1.zip")).not.toBe(hashOf("/in/part2.zip"));
+});
+
+test("a unit's decision key tells its name and its files, in any order and letter case", () => {
+  const key = folderDuplicateDecisionKey("/in", "Dragon", ["/in/Dragon/a.stl", "/in/Dragon/b.stl"]);
+  expect(key).toMatch(/^folder-choice:[0-9a-f]{24}$/);
+  expect(folderDuplicateDecisionKey("/IN/", "Dragon", ["/IN/dragon/b.stl", "/IN/dragon/A.stl"])).toBe(key);
+  expect(folderDuplicateDecisionKey("/in", "dragon", ["/in/Dragon/a.stl", "/in/Dragon/b.stl"])).not.toBe(key);
+  expect(folderDuplicateDecisionKey("/in", "Dragon", ["/in/Dragon/a.stl"])).not.toBe(key);
+});
+
+/** An asset with the content of a file that is to be imported, and what is decided about that file. */
+async function decideAgainst(
+  asset: (folders: { downloads: string; source: string }) => Partial<Record<keyof CatalogRow, unknown>>,
+  { name = "new.stl", others = [] as string[], choice = "" } = {},
+) {
+  const { dirs, dataDir } = createLibraryFolder();
+  const folderPath = join(dataDir, "in");
+  const source = putFile(join(folderPath, name), "the same bytes");
+  const filePaths = [source, ...others.map((other) => putFile(join(folderPath, other)))];
+  const { files = [], ...row } = asset({ downloads: dirs.downloads, source });
+  const record = { id: "old", name: "Old", fileHash: hashFileSHA256(source), ...row, files: JSON.stringify(files) };
+  const unit = describeImportUnit({ projectName: null, filePaths, sourceRoot: folderPath }, "key");
+  const duplicateDecisions = { [folderDuplicateDecisionKey(folderPath, null, filePaths)]: choice };
+  const catalog = createLocalImportCatalog([record as CatalogRow]);
+  return decideFolderUnit({ dirs, catalog }, { folderPath, duplicateDecisions }, unit);
+}
+
+const copied = ({ downloads }: { downloads: string }, content = "the same bytes") => {
+  putFile(join(downloads, "local_1", "old.stl"), content);
+  return { folder: "local_1", files: [{ name: "old.stl", localName: "old.stl", downloaded: true }] };
+};
+const REUSED = { decision: "reused", reason: "content_match", existing: { id: "old" } };
+const REVIEW = { decision: "review", reason: "primary_fingerprint_conflict", existing: { id: "old" } };
+
+test("only an asset whose one file has the same bytes is reused", async () => {
+  expect(await decideAgainst(copied)).toMatchObject(REUSED);
+  expect(await decideAgainst((folders) => copied(folders, "other bytes"))).toMatchObject(REVIEW);
+  expect(await decideAgainst(copied, { others: ["b.stl"] })).toMatchObject(REVIEW);
+  expect(await decideAgainst(() => ({ files: [{ name: "old.stl", localName: "gone.stl" }] }))).toMatchObject(REVIEW);
+  const twoFiles = await decideAgainst((folders) => {
+    const asset = copied(folders);
+    return { ...asset, files: [...asset.files, { name: "b.stl", localName: "b.stl" }] };
+  });
+  expect(twoFiles).toMatchObject(REVIEW);
+  const inPlace = ({ source }: { source: string }) => ({
+    folder: join(source, ".."),
+    storageMode: "index",
+    files: [{ name: "new.stl", localName: null, downloaded: false }],
+  });
+  expect(await decideAgainst(inPlace)).toMatchObject(REUSED);
+});
+
+test("an archive is reused for its own bytes, whether the library has it or its members only", async () => {
+  const name = "new.zip";
+  const members = (archive: string) =>
+    [`${archive}::a.stl`, `${archive}::b.stl`].map((archivePath) => ({ archivePath }));
+  expect(await decideAgainst(({ source }) => ({ files: members(source) }), { name })).toMatchObject(REUSED);
+  const copiedWithMembers = ({ downloads }: { downloads: string }) => {
+    const archive = putFile(join(downloads, "local_1", "old.zip"), "the same bytes");
+    const own = { name: "old.zip", localName: "old.zip", downloaded: true };
+    return { folder: "local_1", files: [{ ...own, originalArchive: true }, ...members(archive)] };
+  };
+  expect(await decideAgainst(copiedWithMembers, { name })).toMatchObject(REUSED);
+  const withFileOfItsOwn = (folders: { downloads: string }) => {
+    const { folder, files } = copiedWithMembers(folders);
+    return { folder, files: [...files, { name: "c.stl", localName: "c.stl" }] };
+  };
+  expect(await decideAgainst(withFileOfItsOwn, { name })).toMatchObject(REVIEW);
+});
+
+test("the user's choice holds where there is something to choose about", async () => {
+  expect(await decideAgainst(copied, { choice: "keep_both" })).toMatchObject({
+    decision: "create",
+    reason: "user_keep_both",
+    originalDecision: "reused",
+    userDecision: "keep_both",
+  });
+  expect(await decideAgainst(copied, { choice: "reuse_existing", others: ["b.stl"] })).toMatchObject({
+    decision: "reused",
+    reason: "user_selected_existing",
+    originalDecision: "review",
+    existing: { id: "old" },
+  });
+  expect(await decideAgainst(copied, { choice: "delete" })).toMatchObject({ ...REUSED, userDecision: null });
+  expect(await decideAgainst(() => ({ fileHash: null }), { choice: "reuse_existing" })).toMatchObject({
+    decision: "create",
+    userDecision: null,
+  });
+});

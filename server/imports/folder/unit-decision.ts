@@ -1,0 +1,99 @@
+import { createHash } from "node:crypto";
+import { join, parse, relative, resolve } from "node:path";
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import { decideLocalImport, type ImportCatalog, type ImportConflict } from "../../files/import-dedup-policy.ts";
+import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
+import type { FolderUnit } from "./folder-units.ts";
+import { comparablePath } from "./portable-path.ts";
+import { withoutCopyNumber } from "./unit-name.ts";
+import { findVerifiedContentMatch } from "./verified-content-match.ts";
+
+export type DuplicateChoice = "keep_both" | "reuse_existing";
+
+export interface FolderUnitDecision {
+  /** "create" makes an asset, "reused" leaves it at `existing`, and "review" waits for the user. */
+  decision: "create" | "reused" | "review";
+  reason: string | null;
+  /** The asset that is reused, or that the unit looks like. */
+  existing: ImportConflict | null;
+  conflicts: readonly ImportConflict[];
+  /** What would be without the user's choice. */
+  originalDecision: FolderUnitDecision["decision"];
+  originalReason: string | null;
+  /** Under which the user answers a question about this unit. */
+  decisionKey: string;
+  /** Null also when there was nothing to choose about. */
+  userDecision: DuplicateChoice | null;
+  /** For the catalog and the new asset's row. */
+  fingerprint: string | null;
+  sourceHash: string | null;
+}
+
+const REASON_OF_CHOICE = {
+  keep_both: { decision: "create", reason: "user_keep_both" },
+  reuse_existing: { decision: "reused", reason: "user_selected_existing" },
+} as const;
+
+/** Decides what becomes of a unit. The preview and the run both ask here, so that what was confirmed is what happens. */
+export async function decideFolderUnit(
+  { dirs, catalog }: { dirs: { downloads: string }; catalog: ImportCatalog },
+  { folderPath, duplicateDecisions }: { folderPath: string; duplicateDecisions?: unknown },
+  unit: FolderUnit,
+): Promise<FolderUnitDecision> {
+  const filePath = unit.filePaths[0]!;
+  const isSingleZip = unit.sourceKind === "archive";
+  const fingerprint = await fingerprintLocalFile(filePath);
+  const sourceHash = isSingleZip ? sourcePathHash(filePath) : null;
+  const twins = (fingerprint && catalog.byFingerprint.get(fingerprint)) || [];
+  const verifiedContentMatch =
+    unit.fileCount === 1 ? await findVerifiedContentMatch(dirs, { filePath, isSingleZip }, twins) : null;
+
+  const policy = decideLocalImport({ catalog, fingerprint, name: unit.name, sourceHash, verifiedContentMatch });
+  const existing = policy.existing ?? policy.conflicts[0] ?? null;
+  const decisionKey = folderDuplicateDecisionKey(folderPath, unit.projectName, unit.filePaths);
+  const userDecision = existing && requestedDuplicateDecision({ duplicateDecisions }, decisionKey);
+  const original = { decision: policy.kind, reason: policy.reason };
+  return {
+    ...(userDecision ? REASON_OF_CHOICE[userDecision] : original),
+    existing,
+    conflicts: policy.conflicts,
+    originalDecision: original.decision,
+    originalReason: original.reason,
+    decisionKey,
+    userDecision,
+    fingerprint,
+    sourceHash,
+  };
+}
+
+/** The same for every download of an archive into one folder: "Benchy.zip", "Benchy (1).zip" and "Benchy 2.zip". */
+export function sourcePathHash(filePath: string): string {
+  const { dir, name, ext } = parse(filePath);
+  const title = withoutCopyNumber(name).replace(/\s+\d+$/, "");
+  return sha256(join(dir, title.trimEnd() + ext).toLowerCase());
+}
+
+/** Stays the same from the preview to the run, as long as the unit has the same name and the same files. */
+export function folderDuplicateDecisionKey(
+  folderPath: string,
+  projectName: string | null,
+  filePaths: readonly string[],
+): string {
+  const sources = filePaths.map((path) => comparablePath(relative(folderPath, path))).sort();
+  const identity = JSON.stringify([comparablePath(resolve(folderPath)), projectName ?? "", sources]);
+  return `folder-choice:${sha256(identity).slice(0, 24)}`;
+}
+
+/** What the user has answered in a request's `duplicateDecisions`. */
+export function requestedDuplicateDecision(
+  body: { duplicateDecisions?: unknown },
+  key: string,
+): DuplicateChoice | null {
+  const choices = body.duplicateDecisions;
+  const choice = isPlainRecord(choices) ? choices[key] : null;
+  return choice === "keep_both" || choice === "reuse_existing" ? choice : null;
+}
+
+function sha256(text: string): string {
+  return createHash("sha256").update(text).digest("hex");
+}

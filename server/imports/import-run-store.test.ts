@@ -1,0 +1,149 @@
+import { expect, test } from "vitest";
+import { type ImportReceipt, normalizeImportReceipt } from "../../common/import-contracts.ts";
+import { openTestLibrary } from "../../testing/library.ts";
+import { createImportRunStore, type ReportedOutcome } from "./import-run-store.ts";
+
+const PLAN = { planId: "run", entrypoint: "folder-scan", items: [{ key: "a" }, { key: "b" }, { key: "c" }] };
+
+function startRun() {
+  const store = createImportRunStore(openTestLibrary());
+  store.create(PLAN);
+  store.start("run");
+  return store;
+}
+
+function completed(): ImportReceipt {
+  return normalizeImportReceipt({ plan: PLAN, items: PLAN.items.map(({ key }) => ({ key, status: "imported" })) });
+}
+
+test("a run shows how far it is, and ends with its receipt", () => {
+  const store = startRun();
+  store.recordItems("run", [{ itemId: "a", status: "failed", error: new Error("Disk full") }], { currentItemId: "b" });
+  store.recordItems("run", [
+    { itemId: "a", status: "duplicate", existingId: "old", reason: "content_match" },
+    { itemId: "elsewhere", status: "no outcome at all" },
+    { itemId: "b", status: "imported", id: "new" },
+  ]);
+  expect(store.get("run")).toMatchObject({
+    status: "running",
+    processed: 2,
+    remaining: 1,
+    currentItemId: null,
+    items: [
+      { itemId: "a", status: "reused", existingId: "old", reason: "content_match", error: null },
+      { itemId: "b", status: "imported", assetId: "new" },
+      { itemId: "c", status: "pending" },
+    ],
+  });
+  expect(store.finish("run", completed())).toMatchObject({
+    status: "completed",
+    remaining: 0,
+    receipt: { imported: 3 },
+  });
+  expect(store.finish("run", completed())).toMatchObject({ status: "completed" });
+  expect(() => store.start("run")).toThrow("Import run cannot transition from completed to running.");
+  store.recordItems("run", [{ itemId: "a", status: "failed" }]);
+  expect(store.list()).toMatchObject([{ runId: "run", receipt: { imported: 3 } }]);
+  expect(store.get("run")?.items[0]?.status).toBe("imported");
+});
+
+test("a report with one impossible outcome changes nothing", () => {
+  const store = startRun();
+  const report = [
+    { itemId: "a", status: "imported" },
+    { itemId: "b", status: "pending" },
+  ];
+  expect(() => store.recordItems("run", report)).toThrow("Invalid import contract");
+  expect(store.get("run")).toMatchObject({ processed: 0, items: [{ status: "pending" }, {}, {}] });
+});
+
+test("stored texts tell nothing of folders and accounts", () => {
+  const store = startRun();
+  const report: ReportedOutcome[] = [
+    { key: "a", status: "failed", error: "EACCES: open '/home/ann/part.stl'" },
+    { key: "b", status: "failed", error: new TypeError("Not a mesh") },
+    { key: "c", status: "review", reason: "see https://example.com", error: "not shown" },
+  ];
+  store.recordItems("run", report);
+  expect(store.get("run")?.items.map(({ reason, error }) => reason ?? error)).toEqual([
+    "Import item failed.",
+    "TypeError: Not a mesh",
+    null,
+  ]);
+  expect(store.fail("run", new Error("C:\\Users\\ann is full"))?.error).toBe("Import run failed.");
+});
+
+test("a cancellation ends a waiting run at once, and a running one at its next test", () => {
+  const store = startRun();
+  store.create({ ...PLAN, planId: "waiting" });
+  expect(store.requestCancel("waiting")).toMatchObject({ status: "cancelled", finishedAt: expect.any(Number) });
+  expect(store.requestCancel("run")).toMatchObject({ status: "running", cancelRequested: true });
+  expect(() => store.throwIfCancelRequested("run")).toThrow(expect.objectContaining({ code: "IMPORT_CANCELLED" }));
+  expect(store.finish("run", completed())).toMatchObject({
+    status: "cancelled",
+    receipt: { cancelReason: "user_requested" },
+  });
+});
+
+test("a paused run can't complete before it goes on, but keeps what was reported", async () => {
+  const store = startRun();
+  store.pause("run");
+  expect(() => store.finish("run", completed())).toThrow("Import run cannot transition from paused to completed.");
+  expect(store.get("run")).toMatchObject({ status: "paused", processed: 3 });
+  const goesOn = store.waitWhilePaused("run", { pollMs: 1 });
+  store.resume("run");
+  await goesOn;
+  expect(store.finish("run", completed())?.status).toBe("completed");
+});
+
+test("a cancellation wakes a paused import", async () => {
+  const store = startRun();
+  store.pause("run");
+  const wakes = store.waitWhilePaused("run", { pollMs: 1 });
+  store.requestCancel("run");
+  await wakes;
+  expect(store.isPaused("run")).toBe(true);
+  expect(store.fail("run", "late")).toMatchObject({ status: "cancelled", error: null });
+});
+
+test("after a restart no run is left running, and what it didn't reach stays open", () => {
+  const store = startRun();
+  store.recordItems("run", [{ key: "a", status: "imported" }]);
+  for (const id of ["paused", "cancelled", "queued"]) store.create({ ...PLAN, planId: id });
+  for (const id of ["paused", "cancelled"]) {
+    store.start(id);
+    store.pause(id);
+  }
+  store.requestCancel("cancelled");
+  expect(store.recoverInterrupted()).toEqual({ cancelled: 1, failed: 2 });
+  expect(store.get("run")).toMatchObject({
+    status: "failed",
+    error: "Import run was interrupted by an application restart.",
+    items: [{ status: "imported" }, { status: "pending" }, { status: "pending" }],
+  });
+  expect(store.get("paused")?.status).toBe("failed");
+  expect(store.get("cancelled")).toMatchObject({ status: "cancelled", error: null });
+  expect(store.get("queued")?.status).toBe("queued");
+  expect(store.recoverInterrupted()).toEqual({ cancelled: 0, failed: 0 });
+});
+
+test("a retry names a run that exists and isn't itself", () => {
+  const store = startRun();
+  expect(store.create({ ...PLAN, planId: "again" }, { retryOfRunId: "run" }).retryOfRunId).toBe("run");
+  for (const retryOfRunId of ["itself", "nobody"]) {
+    expect(() => store.create({ ...PLAN, planId: "itself" }, { retryOfRunId })).toThrow(
+      expect.objectContaining({ code: "IMPORT_RETRY_PARENT_UNAVAILABLE" }),
+    );
+  }
+});
+
+test("the list begins with the newest run, and shows plug-ins their own runs only", () => {
+  const store = startRun();
+  store.create({ ...PLAN, planId: "theirs", actor: { type: "plugin", id: "tidier" } });
+  const idsOf = (options?: Parameters<typeof store.list>[0]) => store.list(options).map(({ runId }) => runId);
+  expect(idsOf()).toEqual(["theirs", "run"]);
+  expect(idsOf({ limit: -3 })).toEqual(["theirs"]);
+  expect(idsOf({ limit: 0, status: "running" })).toEqual(["run"]);
+  expect(idsOf({ actor: { type: "plugin", id: "tidier" } })).toEqual(["theirs"]);
+  expect(idsOf({ actor: { type: "plugin", id: "other" } })).toEqual([]);
+});

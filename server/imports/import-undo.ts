@@ -1,0 +1,92 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import type { Database } from "better-sqlite3";
+import type { EventActor } from "../../common/asset-events.ts";
+import type { EmitEvent } from "../core/event-bus.ts";
+import type { AuditLog } from "../core/logs.ts";
+import type { ModelRow } from "../db/asset-record.ts";
+import type { WriteMetadata } from "../db/metadata-sidecar.ts";
+import type { StoredImportRun } from "./import-run-record.ts";
+
+interface UndoServices {
+  db: Database;
+  emitEvent: EmitEvent;
+  auditLog: AuditLog;
+  writeMetadata: WriteMetadata;
+}
+
+interface UndoConflict {
+  id: string;
+  name: string;
+  reason: "modified_after_import" | "referenced_after_import";
+}
+
+const MAX_NAME_LENGTH = 240;
+
+/**
+ * Moves the assets that a run created to the trash, with their files. Whatever has been worked on since then stays, and
+ * so do reused assets and the sources. Can be repeated.
+ */
+export async function undoImport(services: UndoServices, run: StoredImportRun, actor: EventActor) {
+  const { trashed, alreadyUndone, conflicts } = services.db.transaction(trashCreatedAssets)(services.db, run);
+  for (const asset of trashed) {
+    services.writeMetadata(asset);
+    services.auditLog(actor, "IMPORT_UNDO", "models", asset.id, asset, null);
+    services.emitEvent("model.deleted", actor, null, { id: asset.id, importRunId: run.runId, softDelete: true });
+    await nextTurn(); // a large import takes seconds, in which others want answers
+  }
+  return {
+    success: true,
+    runId: run.runId,
+    undone: trashed.map(({ id }) => id),
+    alreadyUndone,
+    conflicts,
+    requiresManualReview: conflicts.length > 0,
+    reusedAssetsPreserved: run.items.filter(({ status }) => status === "reused").length,
+    sourceFilesDeleted: false,
+  };
+}
+
+/** Answers the trashed assets as they were before. */
+function trashCreatedAssets(db: Database, run: StoredImportRun) {
+  const findAsset = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?");
+  const trash = db.prepare("UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1 WHERE id = ?");
+  const findConflict = createConflictSearch(db, run.createdAt);
+  const deletedAt = new Date().toISOString();
+  const trashed: ModelRow[] = [];
+  const alreadyUndone: string[] = [];
+  const conflicts: UndoConflict[] = [];
+  for (const id of createdAssets(run)) {
+    const asset = findAsset.get(id);
+    if (!asset || asset.deleted) {
+      alreadyUndone.push(id);
+      continue;
+    }
+    const reason = findConflict(id);
+    if (reason) {
+      conflicts.push({ id, name: asset.name.slice(0, MAX_NAME_LENGTH) || "Imported asset", reason });
+    } else {
+      trash.run(deletedAt, id);
+      trashed.push(asset);
+    }
+  }
+  return { trashed, alreadyUndone, conflicts };
+}
+
+function createdAssets({ items }: StoredImportRun): Set<string> {
+  const created = items.filter(({ status }) => status === "imported").map(({ assetId }) => assetId);
+  return new Set(created.filter((id) => id !== null));
+}
+
+/** Tells of an asset whether somebody has worked on it since the import, or with it. */
+function createConflictSearch(db: Database, importedAt: number) {
+  const wasModified = db.prepare(`
+    SELECT 1 FROM audit_log
+    WHERE resource = 'models' AND resourceId = ? AND action <> 'CREATE' AND ts >= ?
+  `);
+  const isReferenced = db.prepare("SELECT 1 FROM asset_edges WHERE source_asset_id = ? OR target_asset_id = ?");
+  const since = new Date(importedAt).toISOString();
+  return function findConflict(id: string): UndoConflict["reason"] | null {
+    if (wasModified.get(id, since)) return "modified_after_import";
+    return isReferenced.get(id, id) ? "referenced_after_import" : null;
+  };
+}

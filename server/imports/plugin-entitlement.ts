@@ -1,0 +1,43 @@
+import type { Database } from "better-sqlite3";
+
+/** What the plug-in system knows of the plug-ins on this computer. */
+export interface PluginDirectory {
+  find(pluginId: string): { manifest: PluginManifest } | null;
+  isReleaseAllowed(pluginId: string): boolean;
+}
+
+interface PluginManifest {
+  permissions?: readonly string[];
+  networkAccess?: { allowedDomains?: readonly string[] };
+}
+
+const PERMISSIONS_OF_A_REMOTE_IMPORT = ["models:write", "files:write", "network:fetch"];
+
+/**
+ * Throws unless the plug-in may do what its import needs; answers the domains that it may load from. A server that runs
+ * no plug-ins has no directory of them, and knows none.
+ */
+export function getPluginManifest(
+  { db, plugins }: { db: Database; plugins?: PluginDirectory },
+  pluginId: string,
+  requiredPermissions: readonly string[] = PERMISSIONS_OF_A_REMOTE_IMPORT,
+): { allowedDomains: readonly string[] } {
+  const plugin = plugins?.find(pluginId);
+  if (!plugins || !plugin) throw new Error(`Unknown plugin: ${pluginId}`);
+  if (plugins.isReleaseAllowed(pluginId) !== true) throw new Error("Plugin is unavailable in this release.");
+  if (isSwitchedOff(db, pluginId)) throw new Error(`Plugin "${pluginId}" is disabled.`);
+
+  const { permissions = [], networkAccess } = plugin.manifest;
+  const missing = requiredPermissions.find((permission) => !permissions.includes(permission));
+  if (missing) throw new Error(`Plugin "${pluginId}" is missing ${missing} permission.`);
+  const allowedDomains = networkAccess?.allowedDomains ?? [];
+  if (requiredPermissions.includes("network:fetch") && allowedDomains.length === 0) {
+    throw new Error(`Plugin "${pluginId}" has no networkAccess.allowedDomains.`);
+  }
+  return { allowedDomains };
+}
+
+/** A plug-in that the registry doesn't know yet is on. */
+function isSwitchedOff(db: Database, pluginId: string): boolean {
+  return db.prepare("SELECT enabled FROM plugin_registry WHERE pluginId = ?").pluck().get(pluginId) === 0;
+}
