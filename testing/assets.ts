@@ -15,8 +15,8 @@ export function addAsset(
     VALUES (${columns.map((column) => `@${column}`).join(", ")})
   `).run(row);
   if (isMirrored) {
-    const { id, files = [], tags = [], collectionId } = record;
-    createMirrorWriter(db).addMissingMirrors({ id, files, tags, collectionId, addedAt: row.addedAt });
+    const { id, folder, files = [], tags = [], collectionId } = record;
+    createMirrorWriter(db).addMissingMirrors({ id, folder, files, tags, collectionId, addedAt: row.addedAt });
   }
   return record.id;
 }

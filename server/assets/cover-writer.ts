@@ -1,10 +1,12 @@
 import { existsSync, mkdirSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import type { Database } from "better-sqlite3";
+import type { EventActor } from "../../common/asset-events.ts";
 import type { ThinAssetRecord } from "../db/asset-record.ts";
 import { isManagedFolder, placeNewFile } from "../files/asset-files.ts";
 import { type OwnedTarget, ownedPath } from "../files/owned-path-operations.ts";
 import { replaceFile } from "../files/replace-file.ts";
+import { type ChangeServices, recordAssetChange } from "./asset-change.ts";
 import { findPlaceUsers, type LibraryFolders, placesOfPictures } from "./files/place-users.ts";
 
 export interface CoverLibrary {
@@ -35,22 +37,31 @@ export function writeFirstCover({ db, DIRS }: CoverLibrary, assetId: string, pic
   return name;
 }
 
-/** Makes an uploaded picture the cover of an asset, and answers the cover's name. Counts as a change of the asset. */
+/** Makes an uploaded picture the cover of an asset, and answers the cover's name. */
 export function replaceCover(
-  library: CoverLibrary,
+  library: CoverLibrary & ChangeServices,
   asset: Pick<ThinAssetRecord, "id" | "folder" | "cover">,
   picture: Uint8Array,
+  actor?: EventActor,
 ): string {
   const { db, DIRS } = library;
-  const name = coverNameOf(asset.id);
-  // A stored name that can't be removed is refused before anything has changed.
-  const former = asset.cover && asset.cover !== name ? placesOfPictures(DIRS, asset) : [];
+  const { id, folder, cover: oldCover } = asset;
+  const cover = coverNameOf(id);
+  // The page may have shown the old one until now, so it goes last. A name that can't be removed is refused at once.
+  const former = oldCover === cover ? [] : placesOfPictures(DIRS, { folder, cover: oldCover });
   for (const place of former) ownedPath(place.root, place.name);
-
-  replaceFile(ownedPath(DIRS.covers, name), picture);
-  db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(name, asset.id);
+  replaceFile(ownedPath(DIRS.covers, cover), picture);
+  db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(cover, id);
   removeUnused(library, former);
-  return name;
+  recordAssetChange(library, {
+    actor,
+    id,
+    before: { cover: oldCover },
+    after: { cover },
+    pluginAudit: { operation: "UPDATE_COVER" },
+    event: { type: "model.updated", payload: { id, field: "cover" } },
+  });
+  return cover;
 }
 
 function coverNameOf(assetId: string): string {

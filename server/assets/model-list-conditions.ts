@@ -123,6 +123,7 @@ export function readListScopes(db: Database, query: ModelListQuery): { matching:
     for (const [facet, filter] of Object.entries(FACET_FILTERS)) {
       if (facet !== left) filter(conditions, query);
     }
+    // With no condition but the first, only the trash is left out.
     const isWholeLibrary = conditions.conds.length === 1 && !firstText(query.trash);
     return {
       where: `WHERE ${conditions.conds.join(" AND ")}`,
@@ -162,38 +163,30 @@ function addStoredCollection(to: Conditions, id: string, db: Database): void {
 /** The search runs once, here; the statements of the answer only look at what it found. */
 function addSearch(to: Conditions, value: unknown, db: Database): void {
   const query = firstText(value);
-  if (!query) return;
-  const phrase = sanitizeFts(query);
-  const words = phrase.slice(1, -1);
-  const contains = (text: string) => `%${text}%`;
-  const find = (sql: string, params: Record<string, string>) =>
-    db
-      .prepare<[typeof params], number>(sql)
-      .pluck()
-      .all({ code: contains(query), ...params });
+  if (query) add(to, "models.rowid IN (SELECT value FROM json_each(?))", JSON.stringify(findAssets(db, query)));
+}
 
-  let found: number[];
-  if (!phrase) {
-    found = find("SELECT rowid FROM models WHERE name LIKE @code OR code LIKE @code", {});
-  } else if ([...words].length < SHORTEST_INDEXED) {
-    found = find(
-      `
-        SELECT rowid FROM models
-        WHERE name LIKE @words OR notes LIKE @words OR tags LIKE @words OR code LIKE @code
-      `,
-      { words: contains(words) },
-    );
-  } else {
-    found = find(
-      `
-        SELECT rowid FROM models_fts WHERE models_fts MATCH @phrase
-        UNION ALL
-        SELECT rowid FROM models WHERE code LIKE @code
-      `,
-      { phrase },
-    );
+function findAssets(db: Database, query: string): number[] {
+  const find = (sql: string, ...params: string[]) =>
+    db
+      .prepare<string[], number>(sql)
+      .pluck()
+      .all(...params);
+  const containsQuery = `%${query}%`;
+  const phrase = sanitizeFts(query);
+  if (!phrase) return find("SELECT rowid FROM models WHERE name LIKE ? OR code LIKE ?", containsQuery, containsQuery);
+
+  const words = phrase.slice(1, -1);
+  if ([...words].length < SHORTEST_INDEXED) {
+    const sql = "SELECT rowid FROM models WHERE name LIKE ? OR notes LIKE ? OR tags LIKE ? OR code LIKE ?";
+    return find(sql, ...Array(3).fill(`%${words}%`), containsQuery);
   }
-  add(to, "models.rowid IN (SELECT value FROM json_each(?))", JSON.stringify(found));
+  const sql = `
+    SELECT rowid FROM models_fts WHERE models_fts MATCH ?
+    UNION ALL
+    SELECT rowid FROM models WHERE code LIKE ?
+  `;
+  return find(sql, phrase, containsQuery);
 }
 
 function addAllTags(to: Conditions, value: unknown): void {

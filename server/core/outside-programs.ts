@@ -1,4 +1,6 @@
 import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { dirname } from "node:path";
 
 /** The environment for programs that aren't ours: without the launch's write token and the user's keys. */
 export function environmentForOutsidePrograms(): NodeJS.ProcessEnv {
@@ -8,16 +10,34 @@ export function environmentForOutsidePrograms(): NodeJS.ProcessEnv {
 
 /** Shows an address in the browser that the user prefers. Without one nothing happens. */
 export function openInBrowser(url: string): void {
-  const [program, ...options] = BROWSER_STARTERS[process.platform] ?? ["xdg-open"];
-  const started = spawn(program!, [...options, url], {
+  openWithSystem(url).catch(() => {});
+}
+
+/** Opens an address, a file or a folder the way the system does for its user; fails when nothing can be started. */
+export function openWithSystem(target: string): Promise<void> {
+  return start(STARTERS[process.platform] ?? "xdg-open", [target]);
+}
+
+/** Shows the file in the file manager, marked where the system knows how to. */
+export function showInFileManager(path: string): Promise<void> {
+  if (process.platform === "win32") return start("explorer.exe", ["/select,", path]);
+  if (process.platform === "darwin") return start("open", ["-R", path]);
+  return openWithSystem(dirname(path));
+}
+
+const STARTERS: Partial<Record<NodeJS.Platform, string>> = { win32: "explorer.exe", darwin: "open" };
+
+/** No shell reads the arguments, so nothing in a file's name can become a command. The last one is the target. */
+async function start(program: string, args: string[]): Promise<void> {
+  const target = args.pop()!;
+  const isWindows = process.platform === "win32";
+  // Explorer splits its line at commas, also in names, unless they stand in quotes.
+  const started = spawn(program, isWindows ? [`${args.join("")}"${target}"`] : [...args, target], {
     env: environmentForOutsidePrograms(),
+    windowsVerbatimArguments: isWindows,
     detached: true,
     stdio: "ignore",
   });
-  started.on("error", () => {}).unref();
+  started.unref();
+  await once(started, "spawn");
 }
-
-const BROWSER_STARTERS: Partial<Record<NodeJS.Platform, string[]>> = {
-  win32: ["explorer.exe"],
-  darwin: ["open"],
-};

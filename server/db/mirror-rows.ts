@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { extname } from "node:path";
 import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../common/exact-record.ts";
+import { createRowFinder } from "../files/asset-files.ts";
 
 /** The columns of `model_files`, in their order. */
 export const FILE_COLUMNS = [
@@ -44,6 +45,7 @@ export interface ModelFileRow {
 /** What the tables around `models` mirror of an asset; the entries of its lists are unchecked. */
 export interface MirroredLists {
   id: string;
+  folder: unknown;
   files: unknown[];
   tags: unknown[];
   addedAt: unknown;
@@ -99,17 +101,18 @@ export function createMirrorWriter(db: Database) {
 
 /** Rows for the entries of an asset's file list that none of its known rows stands for. */
 function missingFileRows(model: MirroredLists, known: readonly Pick<ModelFileRow, "name" | "localName">[]) {
-  const localNames = new Set<unknown>(known.filter((row) => row.localName).map((row) => row.localName));
+  const asset = { folder: model.folder ? String(model.folder) : null };
+  const findRow = createRowFinder(asset, known);
   const names = new Set<unknown>(known.filter((row) => !row.localName).map((row) => row.name));
-  const rows = [];
+  const rows = new Map<unknown, Record<keyof ModelFileRow, unknown>>();
   for (const entry of model.files) {
     const file = isPlainRecord(entry) ? entry : {};
-    const [key, keys] = file.localName ? [file.localName, localNames] : [file.name, names];
-    if (keys.has(key)) continue;
-    rows.push(legacyFile(model.id, file, model.addedAt));
-    keys.add(key);
+    const localName = file.localName ? String(file.localName) : null;
+    if (localName ? findRow({ localName }) : names.has(file.name)) continue;
+    const key = localName ?? file.name;
+    rows.set(key, rows.get(key) ?? legacyFile(model.id, file, model.addedAt));
   }
-  return rows;
+  return rows.values();
 }
 
 /** The row of a file entry that was stored before files had rows of their own; its values are unchecked. */

@@ -71,6 +71,13 @@ test("a sidecar without a snapshot is restored from its lists; memberships of lo
   expect(rowToModel(row).collectionId).toBe("kept");
 });
 
+test("the file rows of an asset with a folder aren't added a second time", () => {
+  const db = openTestLibrary();
+  addAsset(db, { id: "a", folder: "dragon", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
+  db.prepare("UPDATE model_files SET localName = ?").run(join("dragon", "a.stl"));
+  expect(reconcileDatabaseIndexes(db)).toBe(0);
+});
+
 type Sidecar = Record<string, unknown> & { indexSnapshot: { version: number; files: Record<string, unknown>[] } };
 
 const REFUSED: Record<string, (sidecar: Sidecar) => unknown> = {

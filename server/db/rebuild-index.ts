@@ -36,7 +36,7 @@ export function rebuildFromSidecars(db: Database, directory: string): RebuildRes
 /** Adds the missing tag, file and membership rows of all assets and rebuilds the full-text index. */
 export function reconcileDatabaseIndexes(db: Database): number {
   const nextAssets = db.prepare<[string, number], MirroredRow>(`
-    SELECT id, files, tags, addedAt, collectionId
+    SELECT id, folder, files, tags, addedAt, collectionId
     FROM models
     WHERE id > ?
     ORDER BY id
@@ -74,6 +74,7 @@ export function reconcileDatabaseIndexes(db: Database): number {
 
 interface MirroredRow {
   id: string;
+  folder: string | null;
   files: string | null;
   tags: string | null;
   addedAt: string | null;

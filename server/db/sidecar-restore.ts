@@ -25,8 +25,8 @@ export function createSidecarRestorer(db: Database, directory: string) {
     const row = modelToRow(sidecar);
     addAsset.run(row);
     restoreSnapshot(id, sidecar.indexSnapshot);
-    const { files, tags, collectionId } = sidecar;
-    addMissingMirrors({ id, files: toList(files), tags: toList(tags), addedAt: row.addedAt, collectionId });
+    const { folder, files, tags, collectionId } = sidecar;
+    addMissingMirrors({ id, folder, files: toList(files), tags: toList(tags), addedAt: row.addedAt, collectionId });
     return true;
   });
 

@@ -91,8 +91,11 @@ export function createAtomicImportWriter({
     requireStaging();
     if (typeof databaseWrite !== "function") throw new Error("Atomic import database write callback is required.");
     try {
-      for (const entry of entries.values()) promote(entry);
-      db.transaction(databaseWrite)();
+      db.transaction(() => {
+        databaseWrite();
+        // Last: should the process end before the rows are stored, the files would stay without anybody to know them.
+        for (const entry of entries.values()) promote(entry);
+      })();
     } catch (error) {
       rollBack();
       throw error;

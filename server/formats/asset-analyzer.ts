@@ -34,7 +34,7 @@ export async function analyzeAndStore(
   if (!db || !modelId) return result;
   try {
     storeProperties(db, modelId, result, file.mimeType);
-    if (file.assetType === "3d_model" && result?.dimensions) storeMeasures(db, modelId, result);
+    if (file.assetType === "3d_model" && result?.dimensions) storeMeasures(db, modelId, measuresOf(result));
   } catch {
     // The result still tells the caller how the analysis ended; the next analysis writes the row again.
   }
@@ -49,14 +49,25 @@ function storeProperties(db: Database, modelId: string, result: Properties | nul
   `).run(JSON.stringify(result), mimeType || null, modelId);
 }
 
-function storeMeasures(db: Database, modelId: string, result: Properties): void {
-  const { dimensions, volumeCm3 = null, health = "ok", issues = [], triangles = null } = result;
-  const verdict = { status: health, issues, checkedAt: new Date().toISOString() };
+/** The measures of a mesh as the asset's row keeps them. */
+export interface Measures {
+  dimensions: unknown;
+  volumeCm3: unknown;
+  health: { status: unknown; issues: unknown; checkedAt: string };
+  triangles: unknown;
+}
+
+export function storeMeasures(db: Database, modelId: string, { dimensions, volumeCm3, health, triangles }: Measures) {
   db.prepare(`
     UPDATE models
     SET dimensions = ?, volumeCm3 = ?, health = ?, triangles = ?
     WHERE id = ?
-  `).run(JSON.stringify(dimensions), volumeCm3, JSON.stringify(verdict), triangles, modelId);
+  `).run(JSON.stringify(dimensions), volumeCm3, JSON.stringify(health), triangles, modelId);
+}
+
+function measuresOf({ dimensions, volumeCm3 = null, health = "ok", issues = [], triangles = null }: Properties) {
+  const verdict = { status: health, issues, checkedAt: new Date().toISOString() };
+  return { dimensions, volumeCm3, health: verdict, triangles };
 }
 
 type WorkerAnswer = AnalysisMessage | { ok: false; error: string };

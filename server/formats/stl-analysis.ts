@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
-import { type AssetFileEntry, type ModelRow, tryParse } from "../db/asset-record.ts";
+import { type AssetFileEntry, type ModelRow, parseArr } from "../db/asset-record.ts";
 import { findFileToRead } from "../files/asset-files.ts";
+import { storeMeasures } from "./asset-analyzer.ts";
 import { runMeshJob } from "./mesh-jobs.ts";
 import type { StlReport } from "./stl-geometry.ts";
 
@@ -37,22 +38,20 @@ export async function analyzeAllModels({ db, DIRS }: Library) {
 }
 
 async function measure({ db, DIRS }: Library, asset: MeasuredAsset): Promise<Outcome> {
-  const entry = tryParse<AssetFileEntry[]>(asset.files, []).find(({ localName }) => /\.stl$/i.test(localName ?? ""));
+  const entry = parseArr<AssetFileEntry>(asset.files).find(({ localName }) => /\.stl$/i.test(localName ?? ""));
   if (!entry) return "no_stl";
   const path = findFileToRead(DIRS, asset, entry);
   if (!path) return "file_missing";
-  const report = await runMeshJob("parseSTLFile", path);
+  // One file that takes too long must not cost the others their results.
+  const report = await runMeshJob("parseSTLFile", path).catch(
+    ({ message }: Error): StlReport => ({ valid: false, error: message }),
+  );
   return { report, isStored: store(db, asset.id, report) };
 }
 
 /** Only binary files have a size that is worth keeping. */
 function store(db: Database, id: string, report: StlReport): boolean {
   if (!report.valid || !report.dimensions) return false;
-  const { dimensions, volumeCm3, health, triangles } = report;
-  db.prepare(`
-    UPDATE models
-    SET dimensions = ?, volumeCm3 = ?, health = ?, triangles = ?
-    WHERE id = ?
-  `).run(JSON.stringify(dimensions), volumeCm3, JSON.stringify(health), triangles, id);
+  storeMeasures(db, id, report);
   return true;
 }

@@ -1,17 +1,26 @@
 import type { Express } from "express";
 import type { RouteContext } from "../route-context.ts";
 import { registerAssetContract } from "./asset-contract.ts";
+import { registerAssetImportRoutes } from "./asset-import.ts";
+import { registerAssetLineageRoutes } from "./asset-lineage.ts";
 import { registerAuditLogRoutes } from "./audit-log.ts";
 import { registerBackupRoutes } from "./backups.ts";
+import { registerBatchRoutes } from "./batch.ts";
+import { registerClassificationRoutes } from "./classification.ts";
+import { registerClassifyFoldersRoute } from "./classify-folders.ts";
+import { registerCollectionRoutes } from "./collections.ts";
 import { registerConfigRoutes } from "./config.ts";
 import { registerConnectionTestRoutes } from "./connection-test.ts";
+import { registerArchiveCoverRoutes, registerCoverRoutes } from "./covers.ts";
 import { registerEventRoutes } from "./events.ts";
+import { registerFileAttachmentRoutes } from "./file-attachments.ts";
 import { registerGcodeRoutes } from "./gcode-meta.ts";
 import { registerImportJobRoutes } from "./import-jobs.ts";
 import { registerImportRunRoutes } from "./import-runs.ts";
 import { registerLibraryStatsRoutes } from "./library-stats.ts";
 import { registerLogRoutes } from "./logs.ts";
 import { registerMcpRoutes } from "./mcp.ts";
+import { registerModelFileVersionRoutes } from "./model-file-versions.ts";
 import { registerModelFileRoutes } from "./model-files.ts";
 import { registerModelKitRoutes } from "./model-kits.ts";
 import { registerModelOrderRoutes } from "./model-order.ts";
@@ -20,9 +29,12 @@ import { registerModelUseRoutes } from "./model-use.ts";
 import { registerModelVersionRoutes } from "./model-versions.ts";
 import { registerModelRoutes } from "./models.ts";
 import { registerModelListRoutes } from "./models-list.ts";
+import { registerOpenFileRoutes } from "./open-files.ts";
+import { registerPrintLogRoutes } from "./print-log.ts";
 import { registerScanPreviewRoute } from "./scan-preview.ts";
 import { registerStlAnalysisRoutes } from "./stl-analysis.ts";
 import { registerThreeMfRoutes } from "./threemf.ts";
+import { registerTrashRoutes } from "./trash.ts";
 import { registerZipEntryRoutes } from "./zip-entry.ts";
 
 /** Every family of routes, in the order in which a request meets them: of two that match a path, the earlier answers. */
@@ -39,6 +51,7 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerModelOrderRoutes, // the next ones would take "reorder" for an id
   registerModelRoutes,
   registerModelFileRoutes,
+  registerAssetImportRoutes,
   registerStlAnalysisRoutes,
   // settings and upkeep
   registerMcpRoutes,
@@ -52,8 +65,22 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerZipEntryRoutes,
   registerThreeMfRoutes,
   registerGcodeRoutes,
+  // collections and trash
+  registerArchiveCoverRoutes,
+  registerClassifyFoldersRoute,
+  registerAssetLineageRoutes,
+  registerCollectionRoutes,
+  registerTrashRoutes,
   // tools
   registerConnectionTestRoutes,
+  registerCoverRoutes,
+  registerOpenFileRoutes,
+  // many assets at once, and the files of one
+  registerPrintLogRoutes,
+  registerBatchRoutes,
+  registerClassificationRoutes,
+  registerModelFileVersionRoutes,
+  registerFileAttachmentRoutes,
   // events
   registerEventRoutes,
   registerAuditLogRoutes,

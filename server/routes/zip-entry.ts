@@ -3,6 +3,7 @@ import { baseNameOf, writeDragFile } from "../formats/drag-file.ts";
 import { findArchive, isArchiveAddress, refusal } from "../formats/preview-source.ts";
 import { getCachedZip } from "../formats/zip-cache.ts";
 import type { RouteContext } from "../route-context.ts";
+import { filenameHint } from "./filename-hint.ts";
 import { answerFailures } from "./preview-answers.ts";
 
 type Context = Pick<RouteContext, "localOnly" | "DATA_DIR" | "DIRS">;
@@ -63,13 +64,4 @@ export function registerZipEntryRoutes(app: Express, ctx: Context): void {
 /** From the last dot on, also where nothing stands before it. */
 function extensionOf(name: string): string {
   return name.slice(name.lastIndexOf(".")).toLowerCase();
-}
-
-/** A header holds Latin letters only: a name with others is spelled out beside a plain one. */
-function filenameHint(name: string): string {
-  const plain = name.replace(/[^ -~\u00a0-\u00ff]|["\\]/g, "_");
-  const hint = `filename="${plain}"`;
-  if (plain === name) return hint;
-  const spelledOut = encodeURIComponent(name).replace(/['()*]/g, (mark) => `%${mark.charCodeAt(0).toString(16)}`);
-  return `${hint}; filename*=UTF-8''${spelledOut}`;
 }

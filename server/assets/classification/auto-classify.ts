@@ -1,7 +1,8 @@
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
+import { isPlainRecord } from "../../../common/exact-record.ts";
 import type { EmitEvent } from "../../core/event-bus.ts";
-import { type AssetFileEntry, type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { findMissingTags } from "./keyword-tags.ts";
@@ -22,7 +23,7 @@ export function classifyLibrary({ db, syncModelTags, writeMetadata, emitEvent }:
   db.transaction(() => {
     for (const { id, name, ...asset } of assets.all()) {
       const tags = parseArr<string>(asset.tags);
-      const missing = findMissingTags({ name, tags, files: parseArr<AssetFileEntry>(asset.files) });
+      const missing = findMissingTags({ name, tags, files: parseArr(asset.files).filter(isPlainRecord) });
       if (missing.length === 0) continue;
       const allTags = [...tags, ...missing];
       writeTags.run(JSON.stringify(allTags), id);

@@ -1,5 +1,3 @@
-import type { ThinAssetRecord } from "../../db/asset-record.ts";
-
 /** A tag, and the words of which one makes an asset get it. */
 const AUTO_CLASSIFY_RULES = readRules({
   "人物/手办": `figure, bust, character, warrior, knight, wizard, hero, villain, anime, manga, 手办, 人物, 角色, soldier,
@@ -30,7 +28,15 @@ const FILE_KIND_TAGS = readRules({
 });
 
 /** The tags that an asset lacks by the words in its name and its tags, and by the kinds of its files. */
-export function findMissingTags({ name, tags, files }: Pick<ThinAssetRecord, "name" | "tags" | "files">): string[] {
+export function findMissingTags({
+  name,
+  tags,
+  files,
+}: {
+  name: string;
+  tags: readonly string[];
+  files: readonly { name?: unknown }[];
+}): string[] {
   // Parts of words count too: "Minimal" holds "mini".
   const text = `${name} ${tags.join(" ")}`.toLowerCase();
   const extensions = new Set(files.map((file) => String(file.name).split(".").at(-1)!.toLowerCase()));

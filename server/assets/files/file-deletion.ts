@@ -21,14 +21,15 @@ export function deleteFile(
 ): void {
   const { id, modelId, name, localName } = file;
   const place = deleteDisk ? findPlace(library, file) : null;
-  library.db.transaction(() => {
+  const isUnused = library.db.transaction(() => {
     dropEntry(library, file);
     passOnVersions(library.db, file);
     library.db.prepare("DELETE FROM model_files WHERE id = ?").run(id);
     refreshFileFields(library.db, modelId);
+    return place !== null && findPlaceUsers(library, [place])(place).size === 0;
   })();
-  // The file goes last: a file that nobody lists is less of a harm than an asset that lists a missing one.
-  if (place) removeUnused(library, place);
+  // The file goes last: one that nobody lists does less harm than an asset that lists a missing one.
+  if (place && isUnused) removeIfPossible(place);
   recordAssetChange(library, {
     actor,
     resource: "model_files",
@@ -45,7 +46,7 @@ export function deleteFile(
 
 function findPlace({ DIRS, getModelById }: Library, file: ModelFileRow): OwnedTarget | null {
   const path = file.downloaded ? findFileOfRow(DIRS, getModelById(file.modelId)!, file) : null;
-  return path && { root: DIRS.downloads, name: relative(DIRS.downloads, path) };
+  return path ? { root: DIRS.downloads, name: relative(DIRS.downloads, path) } : null;
 }
 
 function dropEntry({ db, getModelById }: Library, { id, modelId }: ModelFileRow): void {
@@ -76,10 +77,9 @@ function passOnVersions(db: Database, { id, modelId }: ModelFileRow): void {
   db.prepare("UPDATE model_files SET versionOf = NULL, isCurrentVer = 1 WHERE id = ?").run(heir);
 }
 
-function removeUnused(library: Library, place: OwnedTarget): void {
-  if (findPlaceUsers(library, [place])(place).size > 0) return;
+function removeIfPossible({ root, name }: OwnedTarget): void {
   try {
-    removeOwnedPath(place.root, place.name);
+    removeOwnedPath(root, name);
   } catch {
     // The asset no longer has the file, which is what was asked for.
   }

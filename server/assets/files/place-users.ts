@@ -23,13 +23,14 @@ export function findPlaceUsers(
 ): (place: OwnedTarget) => ReadonlySet<string> {
   if (places.length === 0) return () => new Set();
   const users = new Map(places.map((place) => [pathOf(place), new Set<string>()]));
-  const shortest = Math.min(...[...users.keys()].map((path) => path.length));
+  const shortest = [...users.keys()].reduce((length, path) => Math.min(length, path.length), Number.POSITIVE_INFINITY);
   const foldersBelow = groupByFoldersAbove(places.filter((place) => place.recursive).map(pathOf));
-  const firstParts = new Set([".", "..", ...places.map(({ name }) => firstPart(name))]);
+  const words = [...new Set(places.map(({ name }) => firstPart(String(name))))];
+  const firstParts = new Set([...words, ".", ".."]);
 
-  for (const asset of db.prepare<[], UsedPlaces>("SELECT id, folder, cover, images, files FROM models").iterate()) {
+  for (const asset of findCandidates(db, DIRS, words)) {
     // Nearly all assets are told apart by the first part of their names; only the rest is worth an exact look.
-    if (!usedNames(DIRS, asset).some((name) => firstParts.has(firstPart(name)))) continue;
+    if (!usesOne(DIRS, asset, firstParts)) continue;
     if (asset.folder) noteFolder(resolve(DIRS.downloads, asset.folder), asset.id);
     for (const path of usedFiles(DIRS, asset)) noteUse(path, asset.id);
   }
@@ -66,7 +67,7 @@ export function placesOfPictures(
 type UsedPlaces = Pick<ModelRow, "id" | "folder" | "cover" | "images" | "files">;
 
 const pathOf = ({ root, name }: OwnedTarget) => resolve(root, String(name));
-const firstPart = (name: unknown) => /^[^\\/]*/.exec(String(name))![0];
+const firstPart = (name: string) => name.split(/[\\/]/, 1)[0]!;
 
 function groupByFoldersAbove(folders: readonly string[]): Map<string, string[]> {
   const groups = new Map<string, string[]>();
@@ -81,16 +82,35 @@ function groupByFoldersAbove(folders: readonly string[]): Map<string, string[]> 
   return groups;
 }
 
-/** Every name that an asset uses, as it lies below a folder of the library. */
-function usedNames(DIRS: LibraryFolders, asset: UsedPlaces): unknown[] {
-  const { downloads } = DIRS;
-  const names: unknown[] = listPictures(DIRS, asset).map((place) => place.name);
-  names.push(nameOfFolder(downloads, asset.folder ?? ""));
-  for (const { localName, archivePath } of readEntries(asset.files)) {
-    names.push(localName);
-    if (String(archivePath).startsWith(downloads)) names.push(archivePath!.slice(downloads.length + 1));
-  }
-  return names;
+/** The database finds a few words in all assets ten times faster than we do. */
+const MAX_WORDS = 8;
+
+function findCandidates(db: Database, { downloads }: LibraryFolders, words: string[]): Iterable<UsedPlaces> {
+  // The lists are JSON: in them, some signs look different.
+  const isSearchable = words.length <= MAX_WORDS && words.every((word) => JSON.stringify(word) === `"${word}"`);
+  return db
+    .prepare<object, UsedPlaces>(`
+      SELECT id, folder, cover, images, files FROM models
+      WHERE NOT @isSearchable OR folder LIKE '.%' OR instr(@downloads, folder) = 1 OR EXISTS (
+        SELECT 1 FROM json_each(@words)
+        WHERE instr(files, value) OR instr(folder, value) OR instr(cover, value) OR instr(images, value)
+      )
+    `)
+    .iterate({ isSearchable: Number(isSearchable), downloads, words: JSON.stringify(words) });
+}
+
+/** Whether one of the names that an asset uses, as it lies below a folder of the library, begins in such a way. */
+function usesOne({ downloads }: LibraryFolders, asset: UsedPlaces, firstParts: ReadonlySet<string>): boolean {
+  const isMet = (name: unknown) => typeof name === "string" && firstParts.has(firstPart(name));
+  return (
+    isMet(nameOfFolder(downloads, asset.folder ?? "")) ||
+    isMet(asset.cover) ||
+    (asset.images !== "[]" && parseArr(asset.images).some(isMet)) ||
+    readEntries(asset.files).some(
+      ({ localName, archivePath }) =>
+        isMet(localName) || (archivePath?.startsWith(downloads) && isMet(archivePath.slice(downloads.length + 1))),
+    )
+  );
 }
 
 /** A folder of the user's own only matters when it lies around the downloads folder or in it. */

@@ -1,11 +1,11 @@
 import { constants } from "node:fs";
 import { copyFile, mkdir } from "node:fs/promises";
-import { dirname, extname, isAbsolute, join, relative, resolve } from "node:path";
+import { dirname, isAbsolute, join, relative, resolve } from "node:path";
 import { freeNameWithNumber } from "../../files/free-name.ts";
+import { shortenName } from "../../files/short-name.ts";
 
 /** In UTF-16 code units. */
 export const MAX_SEGMENT_LENGTH = 120;
-const MAX_EXTENSION_LENGTH = 24;
 /** File systems take 255; the rest is room for a number. */
 const MAX_NAME_BYTES = 240;
 
@@ -66,24 +66,14 @@ export function sanitizeManagedSegment(value: string | null | undefined, fallbac
     // biome-ignore lint/suspicious/noControlCharactersInRegex: no volume of Windows takes them
     .replace(/[\u0000-\u001f<>:"/\\|?*]/g, "_");
   const name = withoutEndingDots(portable) || fallback;
-  return withoutEndingDots(shorten(RESERVED_DEVICE.test(name) ? `_${name}` : name)) || fallback;
+  const short = shortenName(RESERVED_DEVICE.test(name) ? `_${name}` : name, {
+    maxLength: MAX_SEGMENT_LENGTH,
+    maxBytes: MAX_NAME_BYTES,
+  });
+  return withoutEndingDots(short) || fallback;
 }
 
 /** Windows drops dots and spaces at the end of a name, and then doesn't find the file. */
 function withoutEndingDots(name: string): string {
   return name.replace(/[.\s]+$/, "").trim();
-}
-
-/** Shortens the stem and keeps the extension. */
-function shorten(name: string): string {
-  if (name.length <= MAX_SEGMENT_LENGTH && Buffer.byteLength(name) <= MAX_NAME_BYTES) return name;
-  const extension = cut(extname(name), MAX_EXTENSION_LENGTH);
-  let stem = cut(name, MAX_SEGMENT_LENGTH - extension.length);
-  while (Buffer.byteLength(stem + extension) > MAX_NAME_BYTES) stem = cut(stem, stem.length - 1);
-  return stem + extension;
-}
-
-/** Never leaves half of a character at the end. */
-function cut(text: string, length: number): string {
-  return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
 }

@@ -1,5 +1,5 @@
 import nodePath, { type PlatformPath } from "node:path";
-import { comparablePath } from "./portable-path.ts";
+import { comparablePath, isInOneOf } from "./portable-path.ts";
 
 const SYSTEM_FOLDERS = [
   "C:/Windows",
@@ -20,17 +20,12 @@ const SYSTEM_FOLDERS = [
 export function validateFolderPath(folderPath: unknown, path: PlatformPath = nodePath): string | null {
   if (typeof folderPath !== "string" || !folderPath) return "folderPath required";
   if (!path.isAbsolute(folderPath)) return "folderPath must be absolute";
-  const resolved = comparablePath(path.resolve(folderPath));
-  // As given too: a path that only passes through a system folder on its way is refused like one that ends there.
-  if ([resolved, comparablePath(folderPath)].some(isInSystemFolder))
-    return "Access to system directories is not allowed";
-  return /^[a-z]:\/?$/.test(resolved) ? "Scanning a drive root is not allowed" : null;
-}
-
-function isInSystemFolder(comparable: string): boolean {
+  const resolved = path.resolve(folderPath);
   const { SystemRoot = "", WINDIR = "" } = process.env;
-  return [...SYSTEM_FOLDERS, SystemRoot, WINDIR]
-    .filter((folder) => folder !== "")
-    .map(comparablePath)
-    .some((folder) => comparable === folder || comparable.startsWith(`${folder}/`));
+  const systemFolders = [...SYSTEM_FOLDERS, SystemRoot, WINDIR];
+  // As given too: a path that only passes through a system folder on its way is refused like one that ends there.
+  if (isInOneOf(systemFolders, resolved) || isInOneOf(systemFolders, folderPath)) {
+    return "Access to system directories is not allowed";
+  }
+  return /^[a-z]:\/?$/.test(comparablePath(resolved)) ? "Scanning a drive root is not allowed" : null;
 }

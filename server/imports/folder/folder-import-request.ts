@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { UnknownRecord } from "../../../common/exact-record.ts";
+import { findTargetCollection, type TargetCollection } from "../target-collection.ts";
 import { validateFolderPath } from "./folder-guard.ts";
 import type { GroupingStrategy } from "./folder-inventory.ts";
 
@@ -12,14 +13,13 @@ export interface FolderImportRequest {
   /** "index" leaves the files where they are; anything else copies them. */
   storageMode: string;
   /** The collection that new assets join; null for one that is named after the folder. */
-  collection: { id: string; name: string } | null;
+  collection: TargetCollection | null;
   groupingStrategy: GroupingStrategy;
   /** The user's answers by decision key, unchecked. */
   duplicateDecisions: unknown;
 }
 
-const refused = (message: string, code?: string) => Object.assign(new Error(message), { statusCode: 400, code });
-const missingCollection = () => refused("Target collection not found.", "COLLECTION_NOT_FOUND");
+const refused = (message: string) => Object.assign(new Error(message), { statusCode: 400 });
 const missingFolder = () => refused("目录不存在");
 
 /** Throws what the caller is told when the folder can't be imported as asked. */
@@ -27,7 +27,7 @@ export function readFolderImportRequest(db: Database, body: UnknownRecord): Fold
   const refusal = validateFolderPath(body.folderPath);
   if (refusal) throw refused(refusal);
   const folderPath = body.folderPath as string;
-  const collection = body.collectionId ? findCollection(db, String(body.collectionId)) : null;
+  const collection = body.collectionId ? findTargetCollection(db, String(body.collectionId)) : null;
   if (!existsSync(folderPath)) throw missingFolder();
   const { groupingStrategy: strategy, duplicateDecisions } = body;
   return {
@@ -38,12 +38,4 @@ export function readFolderImportRequest(db: Database, body: UnknownRecord): Fold
     groupingStrategy: strategy === "single_project" || strategy === "file_per_asset" ? strategy : "auto",
     duplicateDecisions,
   };
-}
-
-function findCollection(db: Database, id: string): { id: string; name: string } {
-  const collection = db
-    .prepare<[string], { id: string; name: string }>("SELECT id, name FROM collections WHERE id = ?")
-    .get(id);
-  if (!collection) throw missingCollection();
-  return collection;
 }

@@ -1,8 +1,9 @@
-import { stat, statfs } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { ImportPlan } from "../../../common/import-contracts.ts";
+import { measureFreeSpace } from "../../files/free-space.ts";
 import { addLocalImportCatalogRecord, type ImportCatalog } from "../../files/import-dedup-policy.ts";
 import { createImportPreflight, type ImportPreflight } from "../import-preflight.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
@@ -240,16 +241,5 @@ async function sizeOf(path: string): Promise<number> {
     return (await stat(path)).size;
   } catch {
     return 0;
-  }
-}
-
-/** Null when the file system doesn't tell. */
-async function measureFreeSpace(folder: string): Promise<number | null> {
-  try {
-    const { bavail, bsize } = await statfs(folder);
-    const bytes = bavail * bsize;
-    return Number.isSafeInteger(bytes) && bytes >= 0 ? bytes : null;
-  } catch {
-    return null;
   }
 }

@@ -1,0 +1,206 @@
+import { randomUUID } from "node:crypto";
+import type { Request } from "express";
+import type { EventActor } from "../../../common/asset-events.ts";
+import type { ImportPlan, ImportReceipt, ImportRunStatus } from "../../../common/import-contracts.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
+import { oneAtATime } from "../../previews/one-at-a-time.ts";
+import type { ImportRunStore } from "../import-run-store.ts";
+import { getPluginManifest, type PluginDirectory } from "../plugin-entitlement.ts";
+import {
+  beginImportRun,
+  type CompositeImportContext,
+  persistImportReceipt,
+  resolveCompositeImportContext,
+  retryParentOf,
+} from "../request-run.ts";
+import { findTargetCollection } from "../target-collection.ts";
+import {
+  type AssetImportResult,
+  assetImportItemKey,
+  createAssetImportPlan,
+  createAssetImportReceipt,
+} from "./asset-import-records.ts";
+import { type AssetImportRequest, normalizeAssetImportRequest } from "./asset-import-request.ts";
+import { type SeenContent, uploadBufferDecision } from "./upload-decision.ts";
+import { readUploadedFiles, type UploadedFile } from "./upload-files.ts";
+import { modelNameFromFile } from "./upload-names.ts";
+import { persistImportedModel, startAsset, type UploadLibrary, writeImportEntry } from "./uploaded-asset.ts";
+
+type Library = UploadLibrary & { importRunStore: ImportRunStore; plugins?: PluginDirectory };
+
+/** An upload whose run has begun. */
+export interface Upload {
+  request: AssetImportRequest;
+  plan: ImportPlan;
+  actor: EventActor;
+  composite: CompositeImportContext | null;
+}
+
+interface UploadAnswer {
+  status: number;
+  body: { error?: string; results: AssetImportResult[]; model?: ThinAssetRecord; [count: string]: unknown };
+  receiptStatus?: ImportRunStatus;
+}
+
+const PLUGIN_PERMISSIONS = ["models:write", "files:write"];
+
+/** Between a look at the library and the new asset no other upload may add the same file. */
+const inTurn = oneAtATime();
+
+/** Checks an upload as far as its bytes don't matter, and starts its run. What fails here leaves nothing behind. */
+export function beginUpload(
+  library: Library,
+  { body, importRetry }: Pick<Request, "body" | "importRetry">,
+  actor: EventActor,
+): Upload {
+  const composite = resolveCompositeImportContext(library.importRunStore, body);
+  const request = normalizeAssetImportRequest(body);
+  if (request.collectionId) findTargetCollection(library.db, request.collectionId);
+  if (actor.type === "plugin") getPluginManifest(library, actor.id, PLUGIN_PERMISSIONS);
+  const plan = createAssetImportPlan(request, actor, randomUUID());
+  beginImportRun(library.importRunStore, plan, composite, retryParentOf({ body, importRetry }));
+  return { request, plan, actor, composite };
+}
+
+/** Imports the files, and answers what became of each together with the receipt, which the run keeps too. */
+export async function runUpload(
+  library: Library,
+  upload: Upload,
+): Promise<{ status: number; body: UploadAnswer["body"] & { receipt: ImportReceipt } }> {
+  const { plan, composite } = upload;
+  const { status, body, receiptStatus } = await importFiles(library, upload);
+  const receipt = createAssetImportReceipt(plan, body.results, {
+    status: receiptStatus ?? (status < 400 ? "completed" : "failed"),
+    error: body.error,
+  });
+  persistImportReceipt(library.importRunStore, plan, receipt, composite);
+  return { status, body: { ...body, receipt } };
+}
+
+async function importFiles(library: Library, upload: Upload): Promise<UploadAnswer> {
+  const { importRunStore } = library;
+  const { request } = upload;
+  const results = listIgnored(request);
+  const runId = controllingRun(upload);
+  await importRunStore.waitWhilePaused(runId);
+  if (importRunStore.isCancelRequested(runId)) {
+    return { status: 409, body: { error: "Import cancelled", results }, receiptStatus: "cancelled" };
+  }
+  let files: UploadedFile[];
+  try {
+    files = readUploadedFiles(request);
+  } catch (error) {
+    return { status: 400, body: { error: (error as Error).message, results } };
+  }
+  return request.mode === "attach" ? importAsBundle(library, upload, files) : importSeparately(library, upload, files);
+}
+
+async function importSeparately(
+  library: Library,
+  upload: Upload,
+  files: readonly UploadedFile[],
+): Promise<UploadAnswer> {
+  const results: AssetImportResult[] = [];
+  for (const file of files) results.push(await importAlone(library, upload, file));
+  return { status: 200, body: summarize(upload.request, results) };
+}
+
+/** One file that fails doesn't keep the others out. */
+async function importAlone(library: Library, upload: Upload, file: UploadedFile): Promise<AssetImportResult> {
+  const { request, actor } = upload;
+  const { itemId, filename } = file;
+  const asset = startAsset(library.db, request.name || modelNameFromFile(filename));
+  try {
+    await passCheckPoint(library, upload);
+    return await inTurn(async () => {
+      const { fileHash, keptOut } = await decideFile(library, request, file, new Map());
+      if (keptOut) return keptOut;
+      await writeImportEntry(library, asset, file);
+      const { id, name, assetType } = persistImportedModel(library, { ...asset, fileHash }, request, actor);
+      return { status: "imported", itemId, id, name, assetType };
+    });
+  } catch (error) {
+    asset.writer.abort();
+    return { status: "failed", itemId, name: filename, error: (error as Error).message };
+  }
+}
+
+/** All files that the library doesn't hold yet become one asset, or none of them does. */
+async function importAsBundle(library: Library, upload: Upload, files: readonly UploadedFile[]): Promise<UploadAnswer> {
+  const { request, actor } = upload;
+  const keptOut: AssetImportResult[] = [];
+  const seen: SeenContent = new Map();
+  const asset = startAsset(library.db, request.name || modelNameFromFile(files[0]?.filename ?? ""));
+  try {
+    for (const file of files) {
+      await passCheckPoint(library, upload);
+      const decided = await decideFile(library, request, file, seen);
+      if (decided.keptOut) keptOut.push(decided.keptOut);
+      else await writeImportEntry(library, asset, file);
+    }
+    if (asset.entries.length === 0) return { status: 200, body: summarize(request, keptOut) };
+    const model = persistImportedModel(library, asset, request, actor);
+    const { id, name, assetType } = model;
+    const itemId = assetImportItemKey("attach", 0);
+    const imported = { status: "imported", itemId, id, name, assetType, files: asset.entries.length };
+    return { status: 200, body: { ...summarize(request, [imported, ...keptOut]), model } };
+  } catch (error) {
+    asset.writer.abort();
+    const body = { ...summarize(request, []), failed: files.length, error: (error as Error).message };
+    return { status: 502, body };
+  }
+}
+
+/** Waits while the import is paused; throws when it is to be cancelled. */
+async function passCheckPoint({ importRunStore }: Library, upload: Upload): Promise<void> {
+  const runId = controllingRun(upload);
+  await importRunStore.waitWhilePaused(runId);
+  importRunStore.throwIfCancelRequested(runId);
+}
+
+/** One source of a mixed import is paused and cancelled with the whole. */
+function controllingRun({ composite, plan }: Upload): string {
+  return composite?.runId ?? plan.planId!;
+}
+
+/** What to report of a file that stays out, unless the user wants it beside what is there. */
+async function decideFile(
+  library: Library,
+  { duplicateDecisions }: AssetImportRequest,
+  file: UploadedFile,
+  seen: SeenContent,
+): Promise<{ fileHash: string; keptOut?: AssetImportResult }> {
+  const { itemId, filename: name } = file;
+  const { decision, reason, existingId, existingName, fileHash } = await uploadBufferDecision(library, file, seen);
+  if (decision === "create" || duplicateDecisions[itemId] === "keep_both") return { fileHash };
+  const keptOut =
+    decision === "reused"
+      ? { status: "duplicate", itemId, duplicate: true, name, dupeOfId: existingId, dupeOfName: existingName }
+      : { status: "review", itemId, review: true, name, existingId, existingName, reason };
+  return { fileHash, keptOut };
+}
+
+/** The outcome of an upload that came to its end: how many of each kind, and the ignored files before the others. */
+function summarize(request: AssetImportRequest, results: readonly AssetImportResult[]) {
+  const { contractVersion, mode, ignoredFiles } = request;
+  const count = (status: string) => results.filter((result) => result.status === status).length;
+  return {
+    contractVersion,
+    mode,
+    imported: count("imported"),
+    duplicate: count("duplicate"),
+    review: count("review"),
+    failed: count("failed"),
+    ignored: ignoredFiles.length,
+    results: [...listIgnored(request), ...results],
+  };
+}
+
+function listIgnored({ mode, ignoredFiles }: AssetImportRequest): AssetImportResult[] {
+  return ignoredFiles.map(({ filename, reason }, index) => ({
+    itemId: assetImportItemKey(mode, index, "ignored"),
+    status: "ignored",
+    reason,
+    name: filename,
+  }));
+}

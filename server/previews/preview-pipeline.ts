@@ -1,0 +1,130 @@
+import { rm } from "node:fs/promises";
+import { basename, extname, join } from "node:path";
+import type { Database } from "better-sqlite3";
+import { replaceFile } from "../files/replace-file.ts";
+import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
+import { findCoverInThread } from "./cover-thread.ts";
+import { oneAtATime } from "./one-at-a-time.ts";
+import { findOffscreenPainter } from "./raster.ts";
+import { runProgram } from "./run-program.ts";
+
+/** One way to a picture of a file. */
+export interface IPreviewAdapter {
+  name: string;
+  /** Whether it takes files of this name, which comes in lower case. */
+  canHandle(fileName: string): boolean;
+  /** The bytes of an image; nothing or a failure when the file gives none. */
+  extract(filePath: string): Promise<Uint8Array | null | undefined> | Uint8Array | null | undefined;
+}
+
+export interface PreviewPipelineRequest {
+  filePath: string;
+  coversDir: string;
+  modelId: string;
+  db?: Database;
+  generateHover?: boolean;
+}
+
+const VIDEO_EXTS = [".mp4", ".mov", ".avi", ".webm", ".mkv"];
+const AUDIO_EXTS = [".mp3", ".wav", ".ogg", ".flac", ".aac", ".m4a"];
+const STL_3D_EXTS = [".stl", ".obj", ".ply"];
+
+const hasExtension = (...extensions: string[]) => {
+  return (fileName: string) => extensions.includes(extname(fileName));
+};
+/** What macOS keeps beside a file has the file's name behind such a beginning. */
+const isImageName = (fileName: string) => hasExtension(...IMAGE_EXTS)(fileName) && !fileName.startsWith("._");
+/** The thread can't tell whether it runs in the desktop process, so that is found out here. */
+const canDraw = (fileName: string) => hasExtension(...STL_3D_EXTS)(fileName) && findOffscreenPainter() !== null;
+
+/** In the order of registration, so the last one is asked first. */
+const BUILT_IN: readonly [CoverSource, IPreviewAdapter["canHandle"]][] = [
+  ["3mf", hasExtension(".3mf")],
+  ["image", isImageName],
+  ["zip", hasExtension(".zip")],
+  ["pdf", hasExtension(".pdf")],
+  ["ffmpeg-video", hasExtension(...VIDEO_EXTS)],
+  ["ffmpeg-audio", hasExtension(...AUDIO_EXTS)],
+  ["3d-headless", canDraw],
+  ["psd", hasExtension(".psd")],
+  ["exr", hasExtension(".exr")],
+  ["sharp", isImageName],
+];
+
+const adapters: IPreviewAdapter[] = [];
+for (const [name, canHandle] of BUILT_IN) {
+  registerPreviewAdapter({ name, canHandle, extract: (filePath) => findCoverInThread(name, filePath) });
+}
+
+/** Has the adapter asked before all others. */
+export function registerPreviewAdapter(adapter: IPreviewAdapter): void {
+  if (typeof adapter?.canHandle !== "function" || typeof adapter.extract !== "function") {
+    throw new Error("IPreviewAdapter requires canHandle() and extract()");
+  }
+  adapters.unshift(adapter);
+  console.log(`[PreviewPipeline] Registered adapter: ${adapter.name}`);
+}
+
+/** The picture of a file, as the first adapter finds one. */
+export async function extractPreview(filePath: string): Promise<Uint8Array | null> {
+  const fileName = basename(filePath).toLowerCase();
+  for (const adapter of adapters) {
+    try {
+      const picture = adapter.canHandle(fileName) && (await adapter.extract(filePath));
+      if (picture && picture.length > 0) return picture;
+    } catch {
+      // The next one may do better.
+    }
+  }
+  return null;
+}
+
+/** Stores the picture of a file as its asset's cover, unless there is one. Answers the picture's name, null without any. */
+export async function runPreviewPipeline(request: PreviewPipelineRequest): Promise<string | null> {
+  const { filePath, coversDir, modelId, db, generateHover = false } = request;
+  const picture = await extractPreview(filePath);
+  if (!picture) return null;
+  try {
+    const coverFile = `${modelId}_preview.${isWebp(picture) ? "webp" : "png"}`;
+    replaceFile(join(coversDir, coverFile), picture);
+    if (db) setFirstCover(db, modelId, coverFile);
+    const isVideo = VIDEO_EXTS.includes(extname(filePath).toLowerCase());
+    if (generateHover && isVideo) {
+      setImmediate(() => generateHoverPreview(filePath, coversDir, modelId).catch(() => {})); // a cover does without
+    }
+    return coverFile;
+  } catch {
+    return null;
+  }
+}
+
+function isWebp(picture: Uint8Array): boolean {
+  return picture[0] === 0x52 && picture[1] === 0x49; // "RI" of "RIFF"
+}
+
+function setFirstCover(db: Database, modelId: string, coverFile: string): void {
+  db.prepare(`
+    UPDATE models
+    SET cover = ?, version = version + 1
+    WHERE id = ? AND cover IS NULL
+  `).run(coverFile, modelId);
+}
+
+const clipsInTurn = oneAtATime();
+
+/** Makes the clip that the page plays over a video's cover. It finds the clip by the cover's name. */
+export function generateHoverPreview(filePath: string, coversDir: string, modelId: string): Promise<string | null> {
+  const clipFile = `${modelId}_hover.webp`;
+  const clipPath = join(coversDir, clipFile);
+  const input = ["-y", "-ss", "10", "-t", "3", "-i", filePath, "-vf", "scale=320:-2,fps=12"];
+  const output = ["-loop", "0", "-compression_level", "6", "-f", "webp", clipPath];
+  return clipsInTurn(async () => {
+    try {
+      await runProgram("ffmpeg", [...input, ...output], { timeoutMs: 30_000, maxBytes: 1024 * 1024 });
+      return clipFile;
+    } catch {
+      await rm(clipPath, { force: true }); // a part of a clip doesn't play
+      return null;
+    }
+  });
+}

@@ -1,0 +1,179 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import type { Database } from "better-sqlite3";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { addAsset } from "../../testing/assets.ts";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { openTestLibrary } from "../../testing/library.ts";
+import { binaryStl } from "../../testing/samples.ts";
+import type { JobRow } from "./batch-task.ts";
+import { type JobProcessorOptions, selectEligiblePendingJob, startJobProcessor } from "./job-processor.ts";
+
+let db: Database;
+
+beforeEach(() => {
+  db = openTestLibrary();
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+});
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test("the most urgent job comes first, then the oldest; those of plug-ins that aren't allowed wait", () => {
+  const blocked = addJob({ priority: 9, actor_type: "plugin", actor_id: "off" });
+  const older = addJob({ createdAt: "2030-01-01" });
+  addJob({ createdAt: "2020-01-01" });
+  const allowed = addJob({ priority: 5, actor_type: "plugin", actor_id: "on" });
+  addJob({ priority: 99, type: "image.watermark" });
+
+  const isAllowed = (pluginId: string) => pluginId === "on";
+  const order = [1, 2].map(() => {
+    const { id } = selectEligiblePendingJob(db, isAllowed)!;
+    db.prepare("UPDATE job_queue SET status = 'done' WHERE id = ?").run(id);
+    return id;
+  });
+  expect(order).toEqual([allowed, older]);
+  expect(readJob(blocked).status).toBe("pending");
+});
+
+test("all waiting files are analyzed one after another, without a pause", async () => {
+  addAsset(db, { id: "good" });
+  addAsset(db, { id: "gone" });
+  const filePath = putFile(`${createTestFolder()}/a.stl`, binaryStl());
+  const good = addJob({ payload: { modelId: "good", filePath, assetType: "3d_model" } });
+  const gone = addJob({ payload: { modelId: "gone", filePath: "/gone.stl" } });
+  const damaged = addJob({ payload: "{" });
+
+  const events = await runQueue();
+  expect(readJob(good)).toMatchObject({ status: "done", error: null, progress: '{"done":1,"total":1,"percent":100}' });
+  expect(JSON.parse(readJob(good).result!)).toMatchObject({ format: "STL-Binary", triangles: 4 });
+  expect(readJob(gone)).toMatchObject({ status: "error", error: "file not found: /gone.stl" });
+  expect(readJob(damaged)).toMatchObject({ status: "error", error: "file not found: (no path in payload)" });
+  expect(readAnalysisStatus("good")).toBe("done");
+  expect(readAnalysisStatus("gone")).toBe("error");
+
+  const taskContract = "plivora.batch-tasks.v1";
+  expect(events.slice(0, 4)).toEqual([
+    ["job.progress", { jobId: good, status: "running", progress: { done: 0, total: null, percent: 0 }, taskContract }],
+    ["job.progress", { jobId: good, status: "done", progress: { done: 1, total: 1, percent: 100 }, taskContract }],
+    ["job.completed", { jobId: good, error: null, taskContract }],
+    ["asset.analyzed", { modelId: "good", assetType: "3d_model", format: "STL-Binary" }],
+  ]);
+  expect(events).toContainEqual(["job.completed", { jobId: gone, error: "file not found", taskContract }]);
+});
+
+test("a job that is cancelled while it runs ends so, and its asset keeps what was found out", async () => {
+  addAsset(db, { id: "a" });
+  const filePath = putFile(`${createTestFolder()}/a.stl`, binaryStl());
+  const job = addJob({ payload: { modelId: "a", filePath } });
+  const events = await runQueue({
+    emitEvent: () =>
+      db.exec("UPDATE job_queue SET status = 'cancel_requested', cancelRequested = 1 WHERE doneAt IS NULL"),
+  });
+  expect(readJob(job).status).toBe("cancelled");
+  expect(readAnalysisStatus("a")).toBe("done");
+  expect(events.at(-1)?.[0]).toBe("asset.analyzed");
+});
+
+const loadCallLLM = async () => async () => "";
+const DISTILLATIONS: { what: string; options: Partial<JobProcessorOptions>; end: object; isAnnounced?: boolean }[] = [
+  { what: "without a memory", options: {}, end: { status: "error", error: "memorySystem not available" } },
+  {
+    what: "that writes nothing",
+    options: { loadCallLLM, memorySystem: { distillPreferences: async () => 0 } },
+    end: { status: "done", error: null, result: '{"written":0}' },
+  },
+  {
+    what: "that writes memories",
+    options: { loadCallLLM, memorySystem: { distillPreferences: async () => 2 } },
+    end: { status: "done", error: null, result: '{"written":2}' },
+    isAnnounced: true,
+  },
+  {
+    what: "whose language model fails",
+    options: { loadCallLLM, memorySystem: { distillPreferences: () => Promise.reject(new Error("no answer")) } },
+    end: { status: "error", error: "no answer", progress: '{"done":1,"total":1,"percent":100}' },
+  },
+];
+for (const { what, options, end, isAnnounced = false } of DISTILLATIONS) {
+  test(`a distillation ${what} ends as "${(end as { status: string }).status}"`, async () => {
+    const job = addJob({ type: "distill_memory" });
+    const events = await runQueue(options);
+    expect(readJob(job)).toMatchObject(end);
+    expect(events.some(([type]) => type === "memory.distilled")).toBe(isAnnounced);
+  });
+}
+
+test("jobs that the end of the program cut off run once more, and no third time", async () => {
+  const once = addJob({ status: "running", payload: { modelId: "once" } });
+  const twice = addJob({ status: "running", retries: 1, payload: { modelId: "twice" } });
+  const unwanted = addJob({ status: "cancel_requested", cancelRequested: 1 });
+  const leased = addJob({ status: "running" });
+  db.exec(`
+    INSERT INTO worker_registry (worker_id, name, registered_at, updated_at, last_heartbeat) VALUES ('w', '', '', '', '');
+    INSERT INTO task_leases (task_id, worker_id, lease_token, leased_at, expires_at, heartbeat_at)
+    VALUES (${leased}, 'w', '', '', '', '');
+  `);
+  addAsset(db, { id: "once", analysis_status: "processing" });
+  addAsset(db, { id: "twice", analysis_status: "processing" });
+
+  startJobProcessor({ db }).stop();
+  expect([once, twice, unwanted, leased].map((id) => readJob(id).status)).toEqual([
+    "pending",
+    "error",
+    "cancelled",
+    "running",
+  ]);
+  expect(readJob(once).retries).toBe(1);
+  expect(readAnalysisStatus("once")).toBe("pending");
+  expect(readAnalysisStatus("twice")).toBe("error");
+});
+
+test("a second start in the same process changes nothing, and its stop neither", async () => {
+  const first = startJobProcessor({ db });
+  startJobProcessor({ db }).stop();
+  const job = addJob({});
+  vi.advanceTimersByTime(2_000);
+  expect(readJob(job).status).toBe("error");
+  first.stop();
+  expect(vi.getTimerCount()).toBe(0);
+});
+
+/** Lets the processor work until nothing waits any more; answers the events, without those of other actors. */
+async function runQueue({ emitEvent, ...options }: Partial<JobProcessorOptions> = {}): Promise<[string, unknown][]> {
+  const events: [string, unknown][] = [];
+  const processor = startJobProcessor({
+    db,
+    ...options,
+    emitEvent: (type, actorType, actorId, payload) => {
+      expect([actorType, actorId]).toEqual(["system", "job-processor"]);
+      events.push([type, payload]);
+      emitEvent?.(type);
+    },
+  });
+  vi.advanceTimersByTime(2_000);
+  const countWaiting = db.prepare("SELECT count(*) FROM job_queue WHERE doneAt IS NULL").pluck();
+  await vi.waitFor(() => expect(countWaiting.get()).toBe(0), { timeout: 10_000 });
+  for (let turn = 0; turn < 2; turn++) await nextTurn(); // it looks for another job before it rests
+  processor.stop();
+  return events;
+}
+
+function addJob({ payload = {}, ...columns }: Partial<Omit<JobRow, "payload">> & { payload?: unknown }): number {
+  const row = {
+    type: "analyze_asset",
+    payload: typeof payload === "string" ? payload : JSON.stringify(payload),
+    ...columns,
+  };
+  const names = Object.keys(row);
+  const insert = `INSERT INTO job_queue (${names.join(", ")}) VALUES (${names.map((name) => `@${name}`).join(", ")})`;
+  return Number(db.prepare(insert).run(row).lastInsertRowid);
+}
+
+function readJob(id: number): JobRow {
+  return db.prepare<[number], JobRow>("SELECT * FROM job_queue WHERE id = ?").get(id)!;
+}
+
+function readAnalysisStatus(assetId: string): unknown {
+  return db.prepare("SELECT analysis_status FROM models WHERE id = ?").pluck().get(assetId);
+}

@@ -1,0 +1,66 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import type { Database } from "better-sqlite3";
+import type { JobRow } from "./batch-task.ts";
+import { recoverInterruptedJobs } from "./interrupted-jobs.ts";
+import { type JobServices, runJob } from "./job-runs.ts";
+
+export type IsPluginReleaseAllowed = (pluginId: string) => boolean;
+
+export interface JobProcessorOptions extends JobServices {
+  /** Jobs of other plug-ins wait. */
+  isPluginReleaseAllowed?: IsPluginReleaseAllowed;
+}
+
+const POLL_MS = 2_000;
+
+/** One loop and one job at a time in the process, however many servers run in it. */
+let timer: NodeJS.Timeout | null = null;
+let isBusy = false;
+
+/** Runs the queued jobs that the server does itself: analyses of files, and distillations of the assistant's memory. */
+export function startJobProcessor({ isPluginReleaseAllowed = () => false, ...services }: JobProcessorOptions) {
+  if (timer) return { stop() {} };
+  recoverInterruptedJobs(services);
+  const ownTimer = setInterval(runPendingJobs, POLL_MS);
+  timer = ownTimer;
+  console.log("[JobProcessor] Started — polling job_queue every 2 s");
+  return { stop };
+
+  /** The job under way runs to its end. */
+  function stop(): void {
+    if (timer !== ownTimer) return;
+    clearInterval(ownTimer);
+    timer = null;
+  }
+
+  async function runPendingJobs(): Promise<void> {
+    if (isBusy) return;
+    isBusy = true;
+    try {
+      while (timer === ownTimer) {
+        const job = selectEligiblePendingJob(services.db, isPluginReleaseAllowed);
+        if (!job) break;
+        await runJob(services, job);
+        await nextTurn(); // many jobs that end at once would keep requests waiting
+      }
+    } catch (error) {
+      // After the server has stopped there is nothing to write to; the next start takes care of the job.
+      if (services.db.open) console.warn("[JobProcessor] tick error:", (error as Error).message);
+    } finally {
+      isBusy = false;
+    }
+  }
+}
+
+/** The next job to run: the most urgent, and of these the oldest. */
+export function selectEligiblePendingJob(db: Database, isPluginReleaseAllowed: IsPluginReleaseAllowed): JobRow | null {
+  const pending = db.prepare<[], JobRow>(`
+    SELECT * FROM job_queue
+    WHERE type IN ('analyze_asset', 'distill_memory') AND status = 'pending'
+    ORDER BY priority DESC, id
+  `);
+  for (const job of pending.iterate()) {
+    if (job.actor_type !== "plugin" || isPluginReleaseAllowed(String(job.actor_id)) === true) return job;
+  }
+  return null;
+}
