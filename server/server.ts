@@ -10,6 +10,8 @@ import { createPreviewScheduler } from "./assets/asset-pipeline.ts";
 import { createAssetServices } from "./assets/asset-services.ts";
 import { createAssetTypesService } from "./assets/asset-types-service.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
+import { scheduleLibraryRepairs } from "./assets/library-repairs.ts";
+import { initReanchorEngine } from "./assets/sources/reanchor-engine.ts";
 import { createBackups } from "./core/backups.ts";
 import { createConfigStore } from "./core/config.ts";
 import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
@@ -69,7 +71,9 @@ const MAX_JSON_BYTES = 50 * 1024 * 1024;
 /** What goes on beside the requests, in the order in which it starts; each answers how to stop it. */
 const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
   Backup: startDailyBackup,
+  LibraryRepairs: scheduleLibraryRepairs,
   JobProcessor: ({ db, emitEvent }) => startJobProcessor({ db, emitEvent }).stop,
+  ReanchorEngine: initReanchorEngine,
 };
 
 /**

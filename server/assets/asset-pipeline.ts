@@ -53,19 +53,23 @@ export function createPreviewScheduler(runPreviewPipeline: RunPreviewPipeline): 
 }
 
 /** Queues the analysis of a file. Never throws. */
-export function enqueueAnalysis({ db, modelId, filePath, ...known }: AnalysisRequest): void {
-  const filename = known.filename || filePath || "";
-  const mimeType = known.mimeType || fileToMime(basename(filename));
-  const assetType = known.assetType || fileToType(basename(filename));
+export function enqueueAnalysis(request: AnalysisRequest): void {
   try {
-    db.prepare(`
-      INSERT INTO job_queue (type, modelId, status, payload, createdAt)
-      VALUES ('analyze_asset', ?, 'pending', ?, datetime('now'))
-    `).run(modelId, JSON.stringify({ modelId, filePath, filename, mimeType, assetType }));
-    setStatus(db, "analysis_status", modelId, "pending");
+    addAnalysisJob(request);
+    setStatus(request.db, "analysis_status", request.modelId, "pending");
   } catch (error) {
     console.warn("[AssetPipeline] enqueueAnalysis failed:", (error as Error).message);
   }
+}
+
+export function addAnalysisJob({ db, modelId, filePath, ...known }: AnalysisRequest): void {
+  const filename = known.filename || filePath || "";
+  const mimeType = known.mimeType || fileToMime(basename(filename));
+  const assetType = known.assetType || fileToType(basename(filename));
+  db.prepare(`
+    INSERT INTO job_queue (type, modelId, status, payload, createdAt)
+    VALUES ('analyze_asset', ?, 'pending', ?, datetime('now'))
+  `).run(modelId, JSON.stringify({ modelId, filePath, filename, mimeType, assetType }));
 }
 
 export function setStatus(

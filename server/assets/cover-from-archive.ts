@@ -33,6 +33,7 @@ function toArchiveMember({ archivePath = "" }: AssetFileEntry): ArchiveMember | 
   return { archivePath: archivePath.slice(0, separator), entryName: archivePath.slice(separator + 2) };
 }
 
-function isPicture(entryName: string): boolean {
-  return PICTURE_NAME.test(entryName) && !isIgnorableImportPath(entryName);
+/** Whether a file of that name, in an archive or not, can be a cover. */
+export function isPicture(name: string): boolean {
+  return PICTURE_NAME.test(name) && !isIgnorableImportPath(name);
 }

@@ -1,9 +1,9 @@
 import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
 import { startWorker } from "../files/built.ts";
+import { oneAtATime } from "../files/one-at-a-time.ts";
 import type { CoverSource } from "./cover-sources.ts";
 import type { CoverRequest } from "./cover-worker.ts";
-import { oneAtATime } from "./one-at-a-time.ts";
 
 const TIME_LIMIT_MS = 60_000;
 

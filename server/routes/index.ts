@@ -1,8 +1,10 @@
 import type { Express } from "express";
 import type { RouteContext } from "../route-context.ts";
+import { registerAppInfoRoute } from "./app-info.ts";
 import { registerAssetContract } from "./asset-contract.ts";
 import { registerAssetImportRoutes } from "./asset-import.ts";
 import { registerAssetLineageRoutes } from "./asset-lineage.ts";
+import { registerAssetTypeRoutes } from "./asset-types.ts";
 import { registerAuditLogRoutes } from "./audit-log.ts";
 import { registerBackupRoutes } from "./backups.ts";
 import { registerBatchRoutes } from "./batch.ts";
@@ -19,6 +21,7 @@ import { registerImportJobRoutes } from "./import-jobs.ts";
 import { registerImportRunRoutes } from "./import-runs.ts";
 import { registerLibraryStatsRoutes } from "./library-stats.ts";
 import { registerLogRoutes } from "./logs.ts";
+import { registerIndexRebuildRoutes, registerReconcileRoute, registerRepairRoutes } from "./maintenance.ts";
 import { registerMcpRoutes } from "./mcp.ts";
 import { registerModelFileVersionRoutes } from "./model-file-versions.ts";
 import { registerModelFileRoutes } from "./model-files.ts";
@@ -32,6 +35,8 @@ import { registerModelListRoutes } from "./models-list.ts";
 import { registerOpenFileRoutes } from "./open-files.ts";
 import { registerPrintLogRoutes } from "./print-log.ts";
 import { registerScanPreviewRoute } from "./scan-preview.ts";
+import { registerShortcutRoute } from "./shortcut-url.ts";
+import { registerSourceReferenceRoutes } from "./source-references.ts";
 import { registerStlAnalysisRoutes } from "./stl-analysis.ts";
 import { registerThreeMfRoutes } from "./threemf.ts";
 import { registerTrashRoutes } from "./trash.ts";
@@ -42,6 +47,7 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   // imports
   registerImportRunRoutes,
   // assets
+  registerSourceReferenceRoutes, // their answers follow a contract of their own
   registerAssetContract,
   registerModelListRoutes,
   registerModelSelectionRoutes,
@@ -58,6 +64,7 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerConfigRoutes,
   registerBackupRoutes,
   registerLogRoutes,
+  registerIndexRebuildRoutes,
   // folder imports
   registerScanPreviewRoute,
   registerImportJobRoutes,
@@ -67,6 +74,7 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerGcodeRoutes,
   // collections and trash
   registerArchiveCoverRoutes,
+  registerRepairRoutes,
   registerClassifyFoldersRoute,
   registerAssetLineageRoutes,
   registerCollectionRoutes,
@@ -81,10 +89,14 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerClassificationRoutes,
   registerModelFileVersionRoutes,
   registerFileAttachmentRoutes,
+  registerShortcutRoute,
   // events
   registerEventRoutes,
   registerAuditLogRoutes,
   registerModelUseRoutes,
+  registerReconcileRoute,
+  registerAppInfoRoute,
+  registerAssetTypeRoutes,
 ];
 
 export function registerRoutes(app: Express, ctx: RouteContext): void {

@@ -90,6 +90,7 @@ export interface SharedActions {
   toggleSelectAll(): void;
   /** Brings everything that speaks of the selection in line with it. */
   updateBatchBar(): void;
+  /** The asset whose menu was opened last. */
   getCtxTargetId(): string | null;
   hideCtxMenu(): void;
   /** With an anchor, the focus goes into the menu and later back to the anchor. */
@@ -103,6 +104,14 @@ export interface SharedActions {
   canOpenInSlicer(asset: Asset): boolean;
   /** The popup opens at the anchor: the button that was pressed, or the place of a click. */
   openSlicerPopup(asset: Asset, anchor?: Element | MouseEvent, preferredLocalName?: string, alwaysAsk?: boolean): void;
+  hasDefaultSlicer(): boolean;
+  /** Measures the asset whose menu was opened last. */
+  analyzeCtxModel(): Promise<void>;
+  /** Asks first, then dissolves the kit of the asset whose menu was opened last. */
+  ungroupCtxModel(): Promise<void>;
+  /** Copies the assets' files to a folder that the user chooses; the label names it. */
+  exportAssetsToComputer(assets: Asset[], scope: "asset" | "selection" | "collection", label: string): Promise<unknown>;
+  exportCollection(collection: Collection): Promise<unknown>;
   /** The files of one asset, in the place of the grid. */
   openFolderView(id: string): void;
   leaveFolderView(): void;
@@ -203,6 +212,11 @@ export const standBy: Readonly<AppContext> = {
   deleteModel: async () => {},
   canOpenInSlicer: () => false,
   openSlicerPopup: nothing,
+  hasDefaultSlicer: () => false,
+  analyzeCtxModel: async () => {},
+  ungroupCtxModel: async () => {},
+  exportAssetsToComputer: async () => null,
+  exportCollection: async () => null,
   openFolderView: nothing,
   leaveFolderView: nothing,
   getFolderViewAssetId: none,

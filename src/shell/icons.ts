@@ -38,6 +38,10 @@ export function iconSvg(name: string, sizePx: number | string = 16): string {
   return drawing.replace('width="24"', `width="${sizePx}"`).replace('height="24"', `height="${sizePx}"`);
 }
 
+export function isIconName(name: string): boolean {
+  return icons.has(name);
+}
+
 /** Fills every element below `root` that names an icon in `data-icon`. */
 export function applyIcons(root: ParentNode = document): void {
   for (const element of root.querySelectorAll<HTMLElement>("[data-icon]")) {

@@ -73,6 +73,11 @@ export function normalizeLibraryFilters(value?: unknown): LibraryFilters {
   };
 }
 
+/** The normal form of a value of one of the lists; empty for what can't be one. */
+export function normalizeFilterValue(filter: ListFilter, value: unknown): string {
+  return LIST_FILTERS[filter](textOf(value).trim());
+}
+
 export function mergeLibraryFilters(
   current: LibraryFilters,
   patch: Partial<LibraryFilters>,

@@ -1,8 +1,1 @@
-/** The 32-bit FNV-1a hash over a text's UTF-16 code units, as 8 hexadecimal digits: it names files in the covers folder. */
-export function hashTextFnv1a(text: string): string {
-  let hash = 2166136261;
-  for (let index = 0; index < text.length; index++) {
-    hash = Math.imul(hash ^ text.charCodeAt(index), 16777619);
-  }
-  return (hash >>> 0).toString(16).padStart(8, "0");
-}
+export { fnv1aHex as hashTextFnv1a } from "../../common/text-hash.ts";

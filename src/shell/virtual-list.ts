@@ -113,6 +113,7 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
 
   /** Reads the size of a row off those that are drawn; true when it has changed. */
   function measure(): boolean {
+    if (items.length === 0) return false; // what stands there now is somebody's message
     const { display, gridTemplateColumns } = getComputedStyle(root);
     const columns = display === "grid" ? gridTemplateColumns.split(" ").length : 1;
     const rowCount = Math.ceil(root.childElementCount / columns);

@@ -77,6 +77,9 @@ export const sidebar = {
   "smartFolders.opNot": ["Not Contains", "不包含"],
   "smartFolders.opEq": ["Equals", "等于"],
   "smartFolders.valuePlaceholder": ["Value", "值"],
+  "smartFolders.field": ["Field", "字段"],
+  "smartFolders.operator": ["Comparison", "比较方式"],
+  "smartFolders.removeRule": ["Remove rule", "移除规则"],
 
   "smartFolders.detecting": ["Detecting…", "识别中…"],
   "smartFolders.noSeriesDetected": [

@@ -121,7 +121,7 @@ function nameOfFolder(downloads: string, folder: string): string {
 }
 
 /** The paths of everything that an asset lists. */
-function usedFiles(DIRS: LibraryFolders, asset: UsedPlaces): string[] {
+export function usedFiles(DIRS: LibraryFolders, asset: UsedPlaces): string[] {
   const entries = readEntries(asset.files);
   return [
     ...listPictures(DIRS, asset).map(pathOf),

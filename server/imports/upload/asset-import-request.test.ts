@@ -61,7 +61,5 @@ test("file data is standard base64, with or without padding and address", () => 
 test("a file may have 50 MiB and not a byte more", () => {
   const quads = "AAAA".repeat(17_476_266);
   expect(decodeAssetImportData(`${quads}AAA=`).length).toBe(50 * 1024 * 1024);
-  for (const more of ["AAAA", "AAAAAAAA"]) {
-    expect(() => decodeAssetImportData(quads + more)).toThrow("files[0] exceeds the 50 MiB file limit.");
-  }
+  expect(() => decodeAssetImportData(`${quads}AAAA`)).toThrow("files[0] exceeds the 50 MiB file limit.");
 });

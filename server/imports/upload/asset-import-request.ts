@@ -38,7 +38,6 @@ const MAX_TAGS = 64;
 const COLLECTION_ID = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,159}$/;
 const DECISION_KEY = /^[A-Za-z0-9._:-]{1,160}$/;
 const DATA_URL_PREFIX = /^data:[^;,]+;base64,/;
-const BASE64 = /^[A-Za-z0-9+/]+={0,2}$/;
 /** A text may promise this much more than its padding lets it hold. */
 const PADDING_BYTES = 2;
 
@@ -62,11 +61,26 @@ export function normalizeAssetImportRequest(body: unknown): AssetImportRequest {
 /** The bytes of one file, whose text may come as a data address. Messages name the file by its index. */
 export function decodeAssetImportData(data: string, index = 0): Buffer {
   const text = data.replace(DATA_URL_PREFIX, "");
-  if (text.length % 4 === 1 || !BASE64.test(text)) throw importError(`files[${index}].data must be valid base64.`);
-  if (Math.floor((text.length * 3) / 4) > ASSET_IMPORT_MAX_FILE_BYTES + PADDING_BYTES) throw fileTooLarge(index);
+  if (sizeOfBase64(text.length) > ASSET_IMPORT_MAX_FILE_BYTES + PADDING_BYTES) throw fileTooLarge(index);
   const content = Buffer.from(text, "base64");
+  if (!isWhollyDecoded(text, content)) throw importError(`files[${index}].data must be valid base64.`);
   if (content.length > ASSET_IMPORT_MAX_FILE_BYTES) throw fileTooLarge(index);
   return content;
+}
+
+/**
+ * The decoder passes over what isn't base64, so that less comes out, and takes "-" and "_" as well. Testing every
+ * character of a large upload by a pattern would stop the server for longer than decoding it does.
+ */
+function isWhollyDecoded(text: string, content: Buffer): boolean {
+  const padding = /={0,2}$/.exec(text.slice(-2))![0].length;
+  const characters = text.length - padding;
+  const isPossible = characters > 0 && characters % 4 !== 1 && text.length % 4 !== 1;
+  return isPossible && !text.includes("-") && !text.includes("_") && content.length === sizeOfBase64(characters);
+}
+
+function sizeOfBase64(characters: number): number {
+  return Math.floor((characters * 3) / 4);
 }
 
 function readFiles(value: unknown): Pick<AssetImportRequest, "files" | "ignoredFiles"> {

@@ -94,13 +94,26 @@ export function persistImportedModel(
       },
     },
   });
-  const { db, DIRS, schedulePreview, emitEvent } = library;
-  for (const { name, localName } of entries) {
-    const filePath = containedPath(DIRS.downloads, localName);
-    schedulePreview({ db, DIRS, modelId: id, filePath, emitEvent });
-    enqueueAnalysis({ db, modelId: id, filePath, filename: name });
-  }
+  orderCoverAndAnalysis(library, making);
   return asset;
+}
+
+/** What can't be wanted now doesn't take back the asset, which is complete without. */
+function orderCoverAndAnalysis(library: UploadLibrary, { id: modelId, entries }: AssetInMaking): void {
+  const { db, DIRS, schedulePreview, emitEvent } = library;
+  const files = entries.map(({ name, localName }) => ({
+    filename: name,
+    filePath: containedPath(DIRS.downloads, localName),
+  }));
+  for (const { filePath } of files) schedulePreview({ db, DIRS, modelId, filePath, emitEvent });
+  try {
+    // Each by itself would wait for the disk, and there may be a hundred.
+    db.transaction(() => {
+      for (const file of files) enqueueAnalysis({ db, modelId, ...file });
+    })();
+  } catch (error) {
+    console.warn("[upload] The analysis could not be queued:", (error as Error).message);
+  }
 }
 
 function insertAsset(

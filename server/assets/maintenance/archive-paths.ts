@@ -1,0 +1,33 @@
+import { existsSync } from "node:fs";
+import { basename, resolve } from "node:path";
+import type { Database } from "better-sqlite3";
+import { type AssetFileEntry, type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
+import { isWithin } from "../../files/contained-path.ts";
+import { type RepairTally, repairAssets } from "./repair-tally.ts";
+
+interface Library {
+  db: Database;
+  DATA_DIR: string;
+  DIRS: { downloads: string };
+}
+
+/** Points files inside archives that lie elsewhere at the library's own copy of the archive, where there is one. */
+export function repairArchivePaths(library: Library): Promise<RepairTally> {
+  const writeFiles = library.db.prepare("UPDATE models SET files = ? WHERE id = ?");
+  return repairAssets(library.db, "deleted = 0 AND files <> '[]'", (asset) => {
+    const files = parseArr<AssetFileEntry>(asset.files);
+    const repaired = files.map((entry) => useOwnArchive(library, asset, entry));
+    const isChanged = repaired.some((entry, index) => entry !== files[index]);
+    if (isChanged) writeFiles.run(JSON.stringify(repaired), asset.id);
+    return isChanged;
+  });
+}
+
+function useOwnArchive({ DATA_DIR, DIRS }: Library, { folder }: ModelRow, entry: AssetFileEntry): AssetFileEntry {
+  const [archive, ...rest] = entry.archivePath?.split("::") ?? [];
+  if (!archive || rest.length === 0 || !isManagedFolder(folder)) return entry;
+  if ([DATA_DIR, DIRS.downloads].some((own) => isWithin(own, resolve(archive)))) return entry;
+  const { path } = placeNewFile(DIRS, { folder }, basename(archive).replace(/[^\w.-]/g, "_"));
+  return existsSync(path) ? { ...entry, archivePath: [path, ...rest].join("::") } : entry;
+}

@@ -1,0 +1,86 @@
+import { setImmediate as nextTurn } from "node:timers/promises";
+import type { Database } from "better-sqlite3";
+
+interface NamedAsset {
+  id: string;
+  name: string;
+  hasCover: number;
+  fileCount: number;
+}
+
+const COPY_NUMBER = /\(\d+\)$/;
+
+/** Moves to the trash what has the name of another asset; the one with most in it stays. Answers how many went. */
+export function trashDuplicates(db: Database): Promise<number> {
+  const scoreOf = ({ hasCover, fileCount }: NamedAsset) => 2 * hasCover + fileCount;
+  return trashAllButBest(db, groupBy(listAssets(db, "name"), exactKey), scoreOf);
+}
+
+/** The same for names that only differ in the number of a copy or in a version. */
+export function trashNearDuplicates(db: Database): Promise<number> {
+  const scoreOf = ({ name, hasCover, fileCount }: NamedAsset) =>
+    2 * fileCount + 3 * hasCover + (COPY_NUMBER.test(name.trim()) ? 0 : 5);
+  return trashAllButBest(db, groupBy(listAssets(db, "rowid"), looseKey), scoreOf);
+}
+
+function exactKey({ name }: NamedAsset): string {
+  return name.trim().toLowerCase();
+}
+
+function looseKey(asset: NamedAsset): string {
+  const key = asset.name
+    .trimEnd()
+    .replace(COPY_NUMBER, "")
+    .trimEnd()
+    .replace(/\sv\d+(\.\d+)?$/i, "")
+    .replace(/[\s_-]+$/, "")
+    .trim()
+    .toLowerCase();
+  // "(1)" and "(2)" have nothing in common but that nothing is left of them.
+  return key || exactKey(asset);
+}
+
+function listAssets(db: Database, order: "name" | "rowid"): NamedAsset[] {
+  return db
+    .prepare<[], NamedAsset>(`
+      SELECT id, name, COALESCE(cover, '') <> '' AS hasCover,
+        CASE WHEN json_valid(files) THEN json_array_length(files) ELSE 0 END AS fileCount
+      FROM models
+      WHERE deleted = 0
+      ORDER BY ${order}
+    `)
+    .all();
+}
+
+function groupBy(assets: readonly NamedAsset[], keyOf: (asset: NamedAsset) => string): Iterable<NamedAsset[]> {
+  const groups = new Map<string, NamedAsset[]>();
+  for (const asset of assets) {
+    const key = keyOf(asset);
+    const group = groups.get(key);
+    if (group) group.push(asset);
+    else groups.set(key, [asset]);
+  }
+  return groups.values();
+}
+
+async function trashAllButBest(
+  db: Database,
+  groups: Iterable<NamedAsset[]>,
+  scoreOf: (asset: NamedAsset) => number,
+): Promise<number> {
+  // Requests are answered in between: what was to stay may have gone to the trash itself.
+  const trash = db.prepare(`
+    UPDATE models SET deleted = 1, deletedAt = @now
+    WHERE deleted = 0 AND id IN (SELECT value FROM json_each(@others))
+      AND EXISTS (SELECT 1 FROM models WHERE id = @best AND deleted = 0)
+  `);
+  let count = 0;
+  for (const group of groups) {
+    if (group.length < 2) continue;
+    await nextTurn();
+    const best = group.reduce((one, other) => (scoreOf(other) > scoreOf(one) ? other : one));
+    const others = group.filter((asset) => asset !== best).map(({ id }) => id);
+    count += trash.run({ now: new Date().toISOString(), best: best.id, others: JSON.stringify(others) }).changes;
+  }
+  return count;
+}

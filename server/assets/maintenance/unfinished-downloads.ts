@@ -1,0 +1,39 @@
+import type { Database } from "better-sqlite3";
+import type { EventActor } from "../../../common/asset-events.ts";
+import type { ModelRow } from "../../db/asset-record.ts";
+import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+
+type UnfinishedAsset = Pick<ModelRow, "id" | "name">;
+
+const GIVEN_UP_AFTER_MS = 30 * 60_000;
+
+/** Imports from MakerWorld make the asset first and then download its files; these never got theirs. */
+export function listUnfinishedDownloads(db: Database): UnfinishedAsset[] {
+  return db
+    .prepare<[string], UnfinishedAsset>(`
+      SELECT id, name FROM models
+      WHERE deleted = 0 AND source = 'makerworld' AND COALESCE(files, '[]') = '[]' AND addedAt < ?
+      ORDER BY addedAt DESC
+    `)
+    .all(new Date(Date.now() - GIVEN_UP_AFTER_MS).toISOString());
+}
+
+export function trashUnfinishedDownloads(
+  library: ChangeServices & { db: Database },
+  assets: readonly UnfinishedAsset[],
+  actor?: EventActor,
+): void {
+  library.db
+    .prepare("UPDATE models SET deleted = 1, deletedAt = ? WHERE id IN (SELECT value FROM json_each(?))")
+    .run(new Date().toISOString(), JSON.stringify(assets.map(({ id }) => id)));
+  for (const { id, name } of assets) {
+    recordAssetChange(library, {
+      actor,
+      id,
+      before: { id, name },
+      after: { reason: "stale-makerworld-ghost" },
+      audit: "DELETE",
+      event: { type: "model.deleted", payload: { id, name } },
+    });
+  }
+}

@@ -1,0 +1,31 @@
+import { join } from "node:path";
+import type { Database } from "better-sqlite3";
+import type { ModelRow } from "../../db/asset-record.ts";
+import { type LibraryFolders, usedFiles } from "../files/place-users.ts";
+import { forEachAsset } from "../library-walk.ts";
+
+/** The ids of the assets that list a file, by its path. */
+export type FileUsers = Map<string, Set<string>>;
+
+/** Looks at the whole library, assets in the trash and older versions of files included. */
+export async function collectFileUsers(
+  { db, DIRS }: { db: Database; DIRS: LibraryFolders },
+  signal?: AbortSignal,
+): Promise<FileUsers> {
+  const users: FileUsers = new Map();
+  const listRows = db
+    .prepare<[string], string>("SELECT localName FROM model_files WHERE modelId = ? AND localName <> ''")
+    .pluck();
+  const noteFiles = (asset: ModelRow) => {
+    const rowPaths = listRows.all(asset.id).map((localName) => join(DIRS.downloads, localName));
+    for (const path of [...usedFiles(DIRS, asset), ...rowPaths]) addFileUser(users, path, asset.id);
+  };
+  await forEachAsset(db, "TRUE", noteFiles, signal);
+  return users;
+}
+
+export function addFileUser(users: FileUsers, path: string, assetId: string): void {
+  const known = users.get(path);
+  if (known) known.add(assetId);
+  else users.set(path, new Set([assetId]));
+}

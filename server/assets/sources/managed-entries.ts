@@ -1,0 +1,21 @@
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import { type AssetFileEntry, parseArr } from "../../db/asset-record.ts";
+import { type AssetPlace, findOwnFile } from "../../files/asset-files.ts";
+
+/** As much of an asset as tells which files the library keeps for it, and where. */
+export interface FiledAsset extends AssetPlace {
+  files: string | null;
+}
+
+/** The entries of the files that the library has copied; the first is the asset's main one. */
+export function managedEntries({ files }: FiledAsset): AssetFileEntry[] {
+  return parseArr<AssetFileEntry>(files).filter(
+    (entry) => isPlainRecord(entry) && Boolean(entry.localName) && Boolean(entry.downloaded),
+  );
+}
+
+/** The paths of these files; null when one of them isn't there. */
+export function findManagedFiles(dirs: { downloads: string }, asset: FiledAsset): string[] | null {
+  const paths = managedEntries(asset).map((entry) => findOwnFile(dirs, asset, entry));
+  return paths.every((path) => path !== null) ? paths : null;
+}

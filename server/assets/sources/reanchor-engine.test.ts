@@ -1,0 +1,210 @@
+import { createHash } from "node:crypto";
+import { mkdirSync, renameSync } from "node:fs";
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { afterEach, expect, test, vi } from "vitest";
+import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
+import { addAsset } from "../../../testing/assets.ts";
+import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import type { ModelRow } from "../../db/asset-record.ts";
+import { forceReanchorScan, initReanchorEngine } from "./reanchor-engine.ts";
+
+afterEach(() => void vi.restoreAllMocks());
+
+const file = (localName: string) => ({ name: localName, localName, downloaded: true });
+const hashOf = (content: string) => createHash("sha256").update(content).digest("hex");
+
+function openLibrary() {
+  vi.spyOn(console, "log").mockReturnValue();
+  const library = openAssetLibrary();
+  const { db, DIRS } = library;
+  const pathOf = (name: string) => join(DIRS.downloads, name);
+  return {
+    ...library,
+    pathOf,
+    put: (name: string, content = name) => putFile(pathOf(name), content),
+    move(from: string, to: string) {
+      mkdirSync(join(pathOf(to), ".."), { recursive: true });
+      renameSync(pathOf(from), pathOf(to));
+    },
+    stateOf(id: string) {
+      const row = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?").get(id)!;
+      const names = JSON.parse(row.files!).map(({ localName }: { localName: string }) => localName);
+      return {
+        state: row.sync_state,
+        version: row.version,
+        folder: row.folder,
+        names,
+        seen: row.last_seen_at !== null,
+      };
+    },
+  };
+}
+
+test("an asset is orphaned while its file is away", async () => {
+  const library = openLibrary();
+  const { db, events, move, stateOf } = library;
+  library.put("a.stl");
+  addAsset(db, { id: "a", files: [file("a.stl")] });
+  addAsset(db, { id: "linked", files: [file("a.stl")], sync_state: "hardlinked" });
+  addAsset(db, { id: "trashed", files: [file("gone.stl")], deleted: true });
+  addAsset(db, { id: "remote", files: [{ name: "gone.stl", localName: "gone.stl", downloaded: false }] });
+
+  await forceReanchorScan(library);
+  expect(stateOf("a")).toMatchObject({ state: "ok", version: 1, seen: true });
+  expect(stateOf("linked")).toMatchObject({ state: "hardlinked", version: 1, seen: true });
+  for (const id of ["trashed", "remote"]) expect(stateOf(id)).toMatchObject({ state: "ok", version: 1, seen: false });
+
+  move("a.stl", "../a.stl");
+  await forceReanchorScan(library);
+  await forceReanchorScan(library);
+  expect(stateOf("a")).toMatchObject({ state: "orphaned", version: 2 });
+
+  move("../a.stl", "a.stl");
+  await forceReanchorScan(library);
+  expect(stateOf("a")).toMatchObject({ state: "ok", version: 3 });
+  expect(events.filter(([, payload]) => (payload as { id: string }).id === "a")).toEqual([
+    ["model.orphaned", { id: "a", name: "a" }],
+    ["model.reanchored", { id: "a", name: "a", method: "self_healed" }],
+  ]);
+});
+
+/** The asset lists main.stl, and more where said; its files are moved before the search. */
+const moves = {
+  "into a folder": { to: "X/main.stl", found: { folder: "X", names: ["main.stl"] } },
+  "into a folder of a folder": { to: "X/Y/main.stl", found: { folder: "X", names: ["Y/main.stl"] } },
+  "out of its folder under another name": { folder: "kit", to: "new.stl", found: { folder: null, names: ["new.stl"] } },
+  "with its whole folder": {
+    folder: "kit",
+    more: "b.txt",
+    to: "X/main.stl",
+    found: { folder: "X", names: ["main.stl", "b.txt"] },
+  },
+  "without its other file": { folder: "kit", more: "b.txt", to: "X/main.stl", leavesMore: true, found: null },
+};
+for (const [way, { to, found, ...asset }] of Object.entries<{
+  to: string;
+  folder?: string;
+  more?: string;
+  leavesMore?: boolean;
+  found: { folder: string | null; names: string[] } | null;
+}>(moves)) {
+  test(`a file that was moved ${way} is ${found ? "found by its content" : "not enough"}`, async () => {
+    const library = openLibrary();
+    const { db, events, put, stateOf } = library;
+    const { folder, more, leavesMore } = asset;
+    const names = ["main.stl", ...(more ? [more] : [])];
+    addAsset(db, { id: "a", folder, fileHash: hashOf("the dragon"), files: names.map(file) });
+    put(to, "the dragon");
+    if (more && !leavesMore) put(join("X", more));
+
+    expect(await forceReanchorScan(library)).toMatchObject({ reanchored: found ? 1 : 0 });
+    expect(stateOf("a")).toMatchObject(
+      found ? { state: "reanchored", version: 3, ...found } : { state: "orphaned", version: 2 },
+    );
+    if (found) {
+      const payload = { id: "a", name: "a", newPath: to, method: "hash_match" };
+      expect(events.at(-1)).toEqual(["model.reanchored", payload]);
+    }
+    const scan = db.prepare("SELECT dir, reanchored FROM sentinel_scans").get();
+    expect(scan).toEqual({ dir: library.DIRS.downloads, reanchored: found ? 1 : 0 });
+  });
+}
+
+test("what another asset lists is never taken", async () => {
+  const library = openLibrary();
+  const { db, put, stateOf } = library;
+  const fileHash = hashOf("same");
+  for (const name of ["1.stl", "2.stl", "3_v1.stl", "4.stl", "5/cover.png"]) put(name, "same");
+  addAsset(db, { id: "live", files: [file("1.stl")] });
+  addAsset(db, { id: "trashed", files: [file("2.stl")], deleted: true });
+  db.prepare(
+    "INSERT INTO model_files (modelId, name, localName, downloaded) VALUES ('live', '3', '3_v1.stl', 1)",
+  ).run();
+  addAsset(db, { id: "covered", folder: "5", cover: "cover.png" });
+  for (const id of ["first", "second"]) addAsset(db, { id, fileHash, files: [file(`${id}.stl`)] });
+
+  await forceReanchorScan(library);
+  expect(stateOf("first")).toMatchObject({ state: "reanchored", names: ["4.stl"] });
+  expect(stateOf("second")).toMatchObject({ state: "orphaned", names: ["second.stl"] });
+
+  put("6.stl", "same");
+  await forceReanchorScan(library);
+  expect(stateOf("second")).toMatchObject({ state: "reanchored", names: ["6.stl"] });
+});
+
+test("an asset indexed in place keeps the user's folder", async () => {
+  const library = openLibrary();
+  const folder = createTestFolder();
+  const fileHash = hashOf("same");
+  addAsset(library.db, {
+    id: "a",
+    folder,
+    storageMode: "index",
+    fileHash,
+    files: [{ name: "own.stl" }, file("added.stl")],
+  });
+  library.put("X/added.stl", "same");
+
+  await forceReanchorScan(library);
+  expect(library.stateOf("a")).toMatchObject({ state: "orphaned", folder });
+});
+
+test("a folder that was found stays known as such when its disk was away", async () => {
+  const library = openLibrary();
+  const { db, put, move, stateOf } = library;
+  addAsset(db, { id: "a", fileHash: hashOf("a"), files: [file("a.stl")] });
+  put("X/a.stl", "a");
+  await forceReanchorScan(library);
+  move("X", "../X");
+  await forceReanchorScan(library);
+  expect(stateOf("a").state).toBe("orphaned");
+  move("../X", "X");
+  await forceReanchorScan(library);
+  expect(stateOf("a").state).toBe("reanchored");
+});
+
+test("a reorganised library of 5,000 assets is found again while requests are answered", {
+  timeout: 60_000,
+}, async () => {
+  const library = openLibrary();
+  const { db, put } = library;
+  const ids = Array.from({ length: 5000 }, (_, index) => `a${index}`);
+  const add = db.prepare("INSERT INTO models (id, name, fileHash, files) VALUES (?, 'Dragon', ?, ?)");
+  db.transaction(() => {
+    for (const id of ids) add.run(id, hashOf(id), JSON.stringify([file(`${id}.stl`)]));
+  })();
+  for (const [index, id] of ids.entries()) put(`shelf ${index % 50}/${id}.stl`, id);
+  const countFound = db.prepare("SELECT COUNT(*) FROM models WHERE sync_state = 'reanchored'").pluck();
+  const ask = await serveToCaller((app) => {
+    app.get("/found", (_req, res) => void res.json(countFound.get()));
+  });
+
+  const stop = initReanchorEngine(library);
+  let answers = 0;
+  while ((await ask("GET /found")).body < ids.length) {
+    answers++;
+    await setTimeout(10);
+  }
+  stop();
+  // A search that keeps the event loop to itself lets only a handful through.
+  expect(answers).toBeGreaterThan(50);
+});
+
+test("the engine stops in the middle of its work", async () => {
+  const library = openLibrary();
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  for (const id of ["a", "b"]) addAsset(library.db, { id, files: [file("gone.stl")] });
+  await new Promise<void>((resolve) => {
+    const stop = initReanchorEngine({
+      ...library,
+      emitEvent() {
+        stop();
+        library.db.close();
+        resolve();
+      },
+    });
+  });
+  await new Promise(setImmediate);
+  expect(warn).not.toHaveBeenCalled();
+});

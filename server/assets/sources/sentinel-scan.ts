@@ -1,0 +1,95 @@
+import { randomUUID } from "node:crypto";
+import { relative, sep } from "node:path";
+import type { Database } from "better-sqlite3";
+import { type AssetFileEntry, type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { isManagedFolder } from "../../files/asset-files.ts";
+import { forEachAsset } from "../library-walk.ts";
+import { indexContent } from "./content-index.ts";
+import type { ReanchorServices } from "./file-integrity.ts";
+import { addFileUser, collectFileUsers } from "./file-users.ts";
+import { noteFoundFolder } from "./found-folder.ts";
+import { type FiledAsset, findManagedFiles, managedEntries } from "./managed-entries.ts";
+
+export interface ScanResult {
+  /** How many different contents were found. */
+  scanned: number;
+  reanchored: number;
+}
+
+const ORPHANED = "deleted = 0 AND sync_state = 'orphaned'";
+
+/**
+ * Looks through the downloads folder for the files of orphaned assets, by their content, and points each asset at the
+ * place where all of its files are. What another asset lists is never taken.
+ */
+export async function runSentinelScan(services: ReanchorServices, signal?: AbortSignal): Promise<ScanResult> {
+  const { db, DIRS, emitEvent } = services;
+  const found = await indexContent(DIRS.downloads, await findSearched(services, signal), signal);
+  console.log(`[ReanchorEngine] Sentinel: ${found.size} file(s) indexed`);
+
+  const writePlace = db.prepare(`
+    UPDATE models
+    SET files = @files, folder = @folder, metaSourceMap = @metaSourceMap,
+      sync_state = 'reanchored', last_seen_at = datetime('now'), version = version + 1
+    WHERE id = @id
+  `);
+  const users = await collectFileUsers(services, signal); // anew, since reading a large folder takes its time
+  let reanchored = 0;
+  await forEachAsset(db, `${ORPHANED} AND fileHash <> ''`, reanchor, signal);
+  recordScan(db, { dir: DIRS.downloads, found: found.size, reanchored });
+  return { scanned: found.size, reanchored };
+
+  function reanchor(asset: ModelRow): void {
+    const place = findNewPlace(asset);
+    if (!place) return;
+    const { id, name } = asset;
+    const { newPath, folder, files } = place;
+    writePlace.run({ id, folder, files, metaSourceMap: noteFoundFolder(asset.metaSourceMap) });
+    for (const path of place.paths) addFileUser(users, path, id);
+    reanchored++;
+    emitEvent("model.reanchored", "system", "reanchor", { id, name, newPath, method: "hash_match" });
+    console.log(`[ReanchorEngine] Reanchored "${name}" → ${newPath}`);
+  }
+
+  function findNewPlace(asset: ModelRow) {
+    const isInPlace = asset.folder && !isManagedFolder(asset.folder);
+    if (isInPlace || managedEntries(asset).length === 0) return null;
+    const isFree = (path: string) => [...(users.get(path) ?? [])].every((user) => user === asset.id);
+    for (const path of found.get(asset.fileHash!)?.filter(isFree) ?? []) {
+      const newPath = relative(DIRS.downloads, path);
+      const moved = moveMainFile(asset, newPath);
+      const paths = findManagedFiles(DIRS, moved);
+      if (paths?.every(isFree)) return { newPath, paths, ...moved };
+    }
+    return null;
+  }
+}
+
+/** Files of assets that have all of theirs needn't be read, which spares the search nearly the whole library. */
+async function findSearched({ db, DIRS }: ReanchorServices, signal?: AbortSignal): Promise<(path: string) => boolean> {
+  const users = await collectFileUsers({ db, DIRS }, signal);
+  const orphans = new Set(db.prepare<[], string>(`SELECT id FROM models WHERE ${ORPHANED}`).pluck().all());
+  return (path) => [...(users.get(path) ?? [])].every((user) => orphans.has(user));
+}
+
+/** The asset with its main file at a path below the downloads folder; the others lie as before, in the new folder. */
+function moveMainFile(asset: FiledAsset, newPath: string): { folder: string | null; files: string } {
+  const [first, ...rest] = newPath.split(sep);
+  const place = rest.length > 0 ? { folder: first!, localName: rest.join(sep) } : { folder: null, localName: newPath };
+  const [main] = managedEntries(asset);
+  const files = parseArr<AssetFileEntry>(asset.files).map((entry) =>
+    entry?.localName === main!.localName && entry.downloaded ? { ...entry, localName: place.localName } : entry,
+  );
+  return { folder: place.folder, files: JSON.stringify(files) };
+}
+
+function recordScan(db: Database, scan: { dir: string; found: number; reanchored: number }): void {
+  try {
+    db.prepare(`
+      INSERT INTO sentinel_scans (id, dir, found, reanchored)
+      VALUES (@id, @dir, @found, @reanchored)
+    `).run({ id: randomUUID(), ...scan });
+  } catch {
+    // The record only tells that there was a search; what it found stands.
+  }
+}

@@ -1,0 +1,58 @@
+import { translate } from "../shell/i18n.ts";
+import type { Asset, AssetFile, Dimensions } from "../shell/library-records.ts";
+
+const SECONDS_PER_MINUTE = 60;
+/** Smaller volumes would lose too much without a decimal. */
+const WHOLE_FROM_CM3 = 10;
+
+/** Values that the analysis found; anything may be missing. */
+type Properties = Readonly<Record<string, unknown>>;
+
+/** What a card says about a file of each type. */
+const ATTRIBUTES: Readonly<Record<string, (properties: Properties) => (string | null)[]>> = {
+  image: ({ width, height, format }) => [sizeText(width, height), format ? String(format) : null],
+  video: ({ duration, width, height, fps }) => [
+    durationText(duration),
+    sizeText(width, height),
+    fps ? `${Number(Number(fps).toFixed(2))}fps` : null,
+  ],
+  audio: ({ duration, sampleRate }) => [
+    durationText(duration),
+    sampleRate ? `${(Number(sampleRate) / 1000).toFixed(1)}kHz` : null,
+  ],
+  document: ({ pages, words, lines }) => [
+    pages ? translate("productPreview.unitPages", Number(pages)) : null,
+    words ? translate("productPreview.unitWords", Number(words)) : null,
+    lines ? translate("renderLibrary.unitLines", Number(lines)) : null,
+  ],
+};
+
+/** The facts that matter for an asset's type, such as a video's length; none before its analysis. */
+export function assetAttributeBadge({ assetType = "", properties }: Asset): string[] {
+  if (!properties || !Object.hasOwn(ATTRIBUTES, assetType)) return [];
+  return ATTRIBUTES[assetType]!(properties).filter((text) => text !== null);
+}
+
+/** Width, depth and height with the volume; null for what has none. */
+export function dimensionsText(asset: Asset): string | null {
+  const size = (asset.properties?.dimensions ?? asset.dimensions) as Partial<Dimensions> | null | undefined;
+  if (!size) return null;
+  const { x, y, z } = size;
+  const volume = Number(asset.properties?.volumeCm3 || asset.volumeCm3 || 0);
+  const sides = [x, y, z].map((side) => Number(side ?? 0).toFixed(0)).join("×");
+  return volume > 0 ? `${sides} mm · ${volume.toFixed(volume < WHOLE_FROM_CM3 ? 1 : 0)} cm³` : `${sides} mm`;
+}
+
+export function downloadedFiles({ files }: Asset): AssetFile[] {
+  return files?.filter((file) => file.downloaded) ?? [];
+}
+
+function durationText(duration: unknown): string | null {
+  if (!duration) return null;
+  const seconds = Math.round(Number(duration));
+  return `${Math.floor(seconds / SECONDS_PER_MINUTE)}:${String(seconds % SECONDS_PER_MINUTE).padStart(2, "0")}`;
+}
+
+function sizeText(width: unknown, height: unknown): string | null {
+  return width && height ? `${width}×${height}` : null;
+}

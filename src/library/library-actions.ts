@@ -1,0 +1,80 @@
+import { apiClient } from "../shell/api.ts";
+import { type AppContext, standBy } from "../shell/app-context.ts";
+import { byId } from "../shell/element.ts";
+import { translate } from "../shell/i18n.ts";
+import type { Asset } from "../shell/library-records.ts";
+import { writeStoredJson } from "../shell/page-storage.ts";
+import { showToast } from "../shell/toast.ts";
+import { decideInboxAsset, type InboxDecision } from "./inbox-decision.ts";
+import { moveTo } from "./list-order.ts";
+import { applySort } from "./view-settings.ts";
+
+const MAX_HISTORY = 200;
+
+let app: Pick<
+  AppContext,
+  "fetchModels" | "readWholeList" | "getCurrentModelId" | "getBrowseHistory" | "setBrowseHistory" | "closeRightPanel"
+> = standBy;
+
+export function initLibraryActions(given: typeof app): void {
+  app = given;
+  byId("detail-archive-btn")?.addEventListener("click", () => void archiveCurrentAsset());
+  byId("detail-ignore-btn")?.addEventListener("click", () => void ignoreCurrentAsset());
+}
+
+/** Remembers that an asset was opened. */
+export function trackHistory(id: string): void {
+  const history = [id, ...app.getBrowseHistory().filter((known) => known !== id)].slice(0, MAX_HISTORY);
+  app.setBrowseHistory(history);
+  writeStoredJson("qb_history", history);
+}
+
+/** Fetches the first file that isn't here yet; where that can't be done, the page that it comes from has to do. */
+export async function downloadMissingFile({ id, files, sourceUrl }: Asset): Promise<void> {
+  const missing = files?.find((file) => !file.downloaded && file.url);
+  if (missing) {
+    const path = `/api/models/${encodeURIComponent(id)}/files`;
+    const answer = await apiClient.post<{ success?: boolean }>(path, { url: missing.url });
+    if (answer?.success === true) await app.fetchModels();
+    else openSourcePage(sourceUrl);
+  } else if (!openSourcePage(sourceUrl)) {
+    showToast(translate("libraryActions.noDownloadableFile"), "warning");
+  }
+}
+
+/** Puts an asset where another one stands in the custom order. */
+export async function reorderAssets(draggedId: string, targetId: string): Promise<void> {
+  // All of them: those left out would keep their old number and jump in front.
+  const ids = moveTo(
+    (await app.readWholeList()).map((asset) => asset.id),
+    draggedId,
+    targetId,
+  );
+  if (!ids) return;
+  await apiClient.patch("/api/models/reorder", { ids });
+  applySort("order_asc");
+  await app.fetchModels();
+}
+
+export function archiveCurrentAsset(): Promise<void> {
+  return decideCurrentAsset("archive");
+}
+
+export function ignoreCurrentAsset(): Promise<void> {
+  return decideCurrentAsset("ignore");
+}
+
+async function decideCurrentAsset(decision: InboxDecision): Promise<void> {
+  const id = app.getCurrentModelId();
+  if (!id) return;
+  const outcome = await decideInboxAsset(id, decision);
+  if (outcome === "done" && app.getCurrentModelId() === id) app.closeRightPanel();
+  if (outcome !== "refused") await app.fetchModels();
+}
+
+/** False when there is none to open. */
+function openSourcePage(address: string | null | undefined): boolean {
+  if (!address || !/^https?:/i.test(address)) return false; // any other kind could run as a script
+  window.open(address, "_blank", "noopener");
+  return true;
+}

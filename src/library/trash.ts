@@ -1,0 +1,39 @@
+import { apiClient } from "../shell/api.ts";
+import { type AppContext, standBy } from "../shell/app-context.ts";
+import { confirmDialog } from "../shell/dialogs.ts";
+import { translate } from "../shell/i18n.ts";
+
+let app: Pick<AppContext, "fetchModels" | "getTrashLength"> = standBy;
+
+export function initTrash(given: typeof app): void {
+  app = given;
+}
+
+export async function restoreFromTrash(id: string): Promise<void> {
+  await apiClient.post(`/api/trash/${encodeURIComponent(id)}/restore`);
+  await app.fetchModels();
+}
+
+export async function purgeFromTrash(id: string, name: string): Promise<void> {
+  const title = translate("permDeleteTitle");
+  if (!(await confirmDialog(translate("confirmPurge", name), { title, danger: true }))) return;
+  await apiClient.delete(`/api/trash/${encodeURIComponent(id)}`);
+  await app.fetchModels();
+}
+
+export async function emptyTrash(): Promise<void> {
+  const title = translate("emptyTrashTitle");
+  const question = translate("confirmEmptyTrash", app.getTrashLength());
+  if (!(await confirmDialog(question, { title, danger: true }))) return;
+  await apiClient.delete("/api/trash");
+  await app.fetchModels();
+}
+
+declare global {
+  interface Window {
+    restoreFromTrash?: typeof restoreFromTrash;
+    purgeFromTrash?: typeof purgeFromTrash;
+    emptyTrash?: typeof emptyTrash;
+  }
+}
+Object.assign(window, { restoreFromTrash, purgeFromTrash, emptyTrash });

@@ -1,0 +1,48 @@
+import { downloadFileUrl } from "../shell/asset-addresses.ts";
+import { isPreviewable3dName } from "../shell/format-registry.ts";
+import type { Asset, AssetFile } from "../shell/library-records.ts";
+
+export interface CoverSource {
+  type: "img-local" | "img-zip" | "3d-local" | "3d-zip";
+  url: string;
+}
+
+const IMAGE_NAME = /\.(jpe?g|png|webp)$/i;
+const THREE_MF_NAME = /\.3mf$/i;
+
+/** What a cover can be made of: a picture before a model, a file of its own before one in an archive. */
+export function pickCoverSource(asset: Asset): CoverSource | null {
+  const local = (file: AssetFile) => (file.downloaded && file.localName) || "";
+  const packed = (file: AssetFile) => (file.archivePath ? entryName(file) : "");
+  const localUrl = (file: AssetFile) => downloadFileUrl(asset, file.localName!);
+  const packedUrl = (file: AssetFile) => `/api/zip-entry?path=${encodeURIComponent(file.archivePath!)}`;
+  const isImage = (name: string) => IMAGE_NAME.test(name);
+  // The server pictures those only when they lie in the library.
+  const isPackedModel = (name: string) => isPreviewable3dName(name) && !THREE_MF_NAME.test(name);
+
+  return (
+    find("img-local", local, isImage, localUrl) ??
+    find("img-zip", packed, isImage, packedUrl) ??
+    find("3d-local", local, isPreviewable3dName, localUrl) ??
+    find("3d-zip", packed, isPackedModel, packedUrl)
+  );
+
+  function find(
+    type: CoverSource["type"],
+    nameOf: (file: AssetFile) => string,
+    isUsable: (name: string) => boolean,
+    urlOf: (file: AssetFile) => string,
+  ): CoverSource | null {
+    const file = asset.files?.find((one) => isUsable(nameOf(one)) && !isHiddenCompanion(nameOf(one)));
+    return file ? { type, url: urlOf(file) } : null;
+  }
+}
+
+function entryName({ archivePath = "", name }: AssetFile): string {
+  return archivePath.split("::").slice(1).join("::") || name;
+}
+
+/** macOS puts one beside each file; its name promises more than it holds. */
+function isHiddenCompanion(name: string): boolean {
+  return /(^|[\\/])\._[^\\/]*$/.test(name);
+}

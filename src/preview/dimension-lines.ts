@@ -1,0 +1,154 @@
+import { type Box3, type Camera, Vector3 } from "three";
+import type { Size } from "./mesh-measures.ts";
+import type { UpAxis } from "./up-axis.ts";
+
+/** A measured box in the scene; a part's box has its colour, the whole model's has none. */
+export interface DimensionBox {
+  box: Box3;
+  /** In mm. */
+  size: Size;
+  color: string | null;
+}
+
+interface Point {
+  x: number;
+  y: number;
+}
+
+/** Corners by number: those of the lower z first, each four in turn. */
+const EDGES = [
+  [0, 1],
+  [1, 2],
+  [2, 3],
+  [3, 0],
+  [4, 5],
+  [5, 6],
+  [6, 7],
+  [7, 4],
+  [0, 4],
+  [1, 5],
+  [2, 6],
+  [3, 7],
+] as const;
+/** The three edges that bear the figures. */
+const MEASURED_EDGES = [
+  { from: 0, to: 1, axis: "x", modelColor: "#ff6b6b" },
+  { from: 1, to: 2, axis: "y", modelColor: "#4ecdc4" },
+  { from: 2, to: 6, axis: "z", modelColor: "#ffe66d" },
+] as const;
+const LETTERS: Record<UpAxis, Record<keyof Size, string>> = {
+  z: { x: "W", y: "D", z: "H" },
+  y: { x: "W", y: "H", z: "D" },
+};
+
+const BOX_COLOR = "#8899cc";
+const SHORTEST_EDGE_PX = 12;
+const OFFSET_PX = 26;
+const ARROW_PX = 7;
+const ARROW_ANGLE = 0.38;
+const LABEL_HEIGHT_PX = 16;
+
+/** Fits a canvas to its panel at the display's own resolution, and gives it back empty. */
+export function clearOverlay(
+  canvas: HTMLCanvasElement,
+  width: number,
+  height: number,
+): CanvasRenderingContext2D | null {
+  const context = canvas.getContext("2d");
+  const ratio = devicePixelRatio;
+  if (canvas.width !== Math.round(width * ratio) || canvas.height !== Math.round(height * ratio)) {
+    canvas.width = Math.round(width * ratio);
+    canvas.height = Math.round(height * ratio);
+  }
+  context?.setTransform(ratio, 0, 0, ratio, 0, 0);
+  context?.clearRect(0, 0, width, height);
+  return context;
+}
+
+/** Draws a box with its width, depth and height. The canvas covers the scene, `width` by `height` pixels large. */
+export function drawDimensionBox(
+  context: CanvasRenderingContext2D,
+  { box, size, color }: DimensionBox,
+  view: { camera: Camera; width: number; height: number; up: UpAxis },
+): void {
+  const projected = cornersOf(box).map((corner) => corner.project(view.camera));
+  if (projected.some(({ z }) => z > 1)) return; // the camera is so near that a corner lies behind it
+  const corners = projected.map(({ x, y }) => ({
+    x: (x * 0.5 + 0.5) * view.width,
+    y: (1 - (y * 0.5 + 0.5)) * view.height,
+  }));
+  for (const [from, to] of EDGES) {
+    drawLine(context, corners[from]!, corners[to]!, { color: color ?? BOX_COLOR, opacity: 0.38, dash: [5, 4] });
+  }
+  for (const { from, to, axis, modelColor } of MEASURED_EDGES) {
+    const figure = size[axis].toFixed(1);
+    const text = color ? `${LETTERS[view.up][axis]} ${figure}` : `${figure} mm`;
+    drawMeasure(context, corners[from]!, corners[to]!, text, color ?? modelColor);
+  }
+}
+
+function cornersOf({ min, max }: Box3): Vector3[] {
+  return [min.z, max.z].flatMap((z) => [
+    new Vector3(min.x, min.y, z),
+    new Vector3(max.x, min.y, z),
+    new Vector3(max.x, max.y, z),
+    new Vector3(min.x, max.y, z),
+  ]);
+}
+
+/** A line beside the edge, with an arrow at each end and the figure in its middle. */
+function drawMeasure(context: CanvasRenderingContext2D, a: Point, b: Point, text: string, color: string): void {
+  const length = Math.hypot(b.x - a.x, b.y - a.y);
+  if (!(length >= SHORTEST_EDGE_PX)) return;
+  const aside = { x: (-(b.y - a.y) / length) * OFFSET_PX, y: ((b.x - a.x) / length) * OFFSET_PX };
+  const from = { x: a.x + aside.x, y: a.y + aside.y };
+  const to = { x: b.x + aside.x, y: b.y + aside.y };
+  drawLine(context, a, from, { color, opacity: 0.45, dash: [2, 3] });
+  drawLine(context, b, to, { color, opacity: 0.45, dash: [2, 3] });
+  const solid = { color, opacity: 0.95, width: 1.5 };
+  drawLine(context, from, to, solid);
+  const direction = Math.atan2(to.y - from.y, to.x - from.x);
+  drawArrow(context, to, direction, solid);
+  drawArrow(context, from, direction + Math.PI, solid);
+  drawLabel(context, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }, text, color);
+}
+
+interface Stroke {
+  color: string;
+  opacity: number;
+  width?: number;
+  dash?: number[];
+}
+
+function drawLine(context: CanvasRenderingContext2D, from: Point, to: Point, stroke: Stroke): void {
+  context.globalAlpha = stroke.opacity;
+  context.strokeStyle = stroke.color;
+  context.lineWidth = stroke.width ?? 1;
+  context.setLineDash(stroke.dash ?? []);
+  context.beginPath();
+  context.moveTo(from.x, from.y);
+  context.lineTo(to.x, to.y);
+  context.stroke();
+}
+
+function drawArrow(context: CanvasRenderingContext2D, tip: Point, direction: number, stroke: Stroke): void {
+  for (const angle of [direction - ARROW_ANGLE, direction + ARROW_ANGLE]) {
+    const end = { x: tip.x - Math.cos(angle) * ARROW_PX, y: tip.y - Math.sin(angle) * ARROW_PX };
+    drawLine(context, tip, end, stroke);
+  }
+}
+
+function drawLabel(context: CanvasRenderingContext2D, { x, y }: Point, text: string, color: string): void {
+  context.font = "bold 11px monospace";
+  context.textAlign = "center";
+  context.textBaseline = "middle";
+  const width = context.measureText(text).width + 8;
+  context.globalAlpha = 0.75;
+  context.fillStyle = "#0a0c12";
+  context.beginPath();
+  context.roundRect(x - width / 2, y - LABEL_HEIGHT_PX / 2, width, LABEL_HEIGHT_PX, 3);
+  context.fill();
+  context.globalAlpha = 1;
+  context.fillStyle = color;
+  context.fillText(text, x, y);
+}

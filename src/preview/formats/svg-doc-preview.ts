@@ -1,0 +1,40 @@
+import { el } from "../../shell/element.ts";
+import {
+  hideImageArea,
+  hidePlaceholder,
+  removeMediaElement,
+  showMediaElement,
+  showPlaceholder,
+} from "../image-area.ts";
+import { previewRoute } from "../preview-address.ts";
+import type { ViewerLoad } from "../viewer-load.ts";
+
+/** Shows the drawing that the server makes of a file. */
+export function showSvgPreviewFrame(route: string): ViewerLoad {
+  return async (url, _extension, archiveMatch, context, onLoaded, onError) => {
+    context.disposeCurrentMesh();
+    hidePlaceholder();
+    hideImageArea();
+    removeMediaElement();
+    try {
+      const response = await fetch(previewRoute(route, url, archiveMatch), { signal: context.signal });
+      if (!response.ok) throw new Error(`SVG preview fetch failed: ${response.status}`);
+      const drawing = await response.text();
+      if (!context.isCurrentGen()) return;
+      showMediaElement(el("div", {}, createLockedFrame(drawing)));
+      onLoaded();
+    } catch (error) {
+      if (!context.isCurrentGen()) return;
+      hideImageArea();
+      showPlaceholder();
+      onError(error);
+    }
+  };
+}
+
+/** The drawing comes from a stranger's file: its document may do nothing but be seen. */
+function createLockedFrame(drawing: string): HTMLIFrameElement {
+  const frame = el("iframe", { srcdoc: drawing });
+  frame.setAttribute("sandbox", "");
+  return frame;
+}

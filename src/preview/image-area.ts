@@ -1,0 +1,64 @@
+import { byId } from "../shell/element.ts";
+import { translate } from "../shell/i18n.ts";
+
+/*
+ * The area over the 3D view in which pictures, media and documents are seen, and the text that stands there while
+ * nothing is. It shows either one picture or one element of another kind.
+ */
+
+const HINT = "html.viewerPlaceholderHint";
+
+export function isImageAreaShown(): boolean {
+  return byId("viewer-img-preview")?.classList.contains("show") ?? false;
+}
+
+/** The picture appears once it can be drawn, and only if it is still wanted then; rejects when it can't be read. */
+export async function showPicture(source: string, isWanted: () => boolean = () => true): Promise<boolean> {
+  const picture = byId<HTMLImageElement>("viewer-thumb-img");
+  if (!picture) return false;
+  removeMediaElement();
+  picture.hidden = false;
+  picture.src = source;
+  await picture.decode();
+  if (!isWanted()) return false;
+  openImageArea();
+  return true;
+}
+
+/** Shows an element in the place of the picture. */
+export function showMediaElement(element: HTMLElement): void {
+  removeMediaElement();
+  const picture = byId("viewer-thumb-img");
+  if (picture) picture.hidden = true;
+  element.classList.add("dynamic-media");
+  byId("viewer-img-preview")?.append(element);
+  openImageArea();
+}
+
+export function removeMediaElement(): void {
+  for (const element of document.querySelectorAll("#viewer-img-preview .dynamic-media")) element.remove();
+}
+
+export function hideImageArea(): void {
+  byId("viewer-img-preview")?.classList.remove("show");
+}
+
+/** Without a text of its own, the placeholder says what to do. */
+export function showPlaceholder(text?: string): void {
+  const placeholder = byId("viewer-placeholder");
+  if (!placeholder) return;
+  if (text === undefined) placeholder.dataset.i18n = HINT;
+  else delete placeholder.dataset.i18n; // a change of the language would put the hint back
+  placeholder.textContent = text ?? translate(HINT);
+  placeholder.hidden = false;
+}
+
+export function hidePlaceholder(): void {
+  const placeholder = byId("viewer-placeholder");
+  if (placeholder) placeholder.hidden = true;
+}
+
+function openImageArea(): void {
+  hidePlaceholder();
+  byId("viewer-img-preview")?.classList.add("show");
+}

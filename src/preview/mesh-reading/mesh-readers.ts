@@ -1,0 +1,100 @@
+import { BufferGeometry, MeshBasicMaterial, type Object3D } from "three";
+import type { Surface } from "./packed-mesh.ts";
+import { readMeshParts } from "./packed-parts.ts";
+import { type ObjectSettings, surfaceOfGeometry, surfacesOfObject } from "./surfaces.ts";
+
+/** Reads a file's bytes; the address is that of the file, beside which others of its kind may lie. */
+type MeshReader = (bytes: ArrayBuffer, address: string) => Promise<Iterable<Surface>>;
+
+/** By extension; `parts` is what the server answers for the formats that it reads itself. */
+const MESH_READERS = {
+  parts: async (bytes) => readMeshParts(bytes),
+  stl: async (bytes) => {
+    const { STLLoader } = await import("three/addons/loaders/STLLoader.js");
+    return [surfaceOfGeometry(new STLLoader().parse(bytes))];
+  },
+  ply: async (bytes) => {
+    const { PLYLoader } = await import("three/addons/loaders/PLYLoader.js");
+    const geometry = new PLYLoader().parse(bytes);
+    // Points that were scanned but never joined to faces would come out as a heap of splinters.
+    return [surfaceOfGeometry(geometry.index ? geometry : new BufferGeometry())];
+  },
+  obj: async (bytes) => {
+    const { OBJLoader } = await import("three/addons/loaders/OBJLoader.js");
+    const text = textOf(bytes);
+    return surfacesOfObject(new OBJLoader().parse(text), { keepsNormals: /^\s*vn\s/m.test(text) });
+  },
+  "3ds": async (bytes) => {
+    const { TDSLoader } = await import("three/addons/loaders/TDSLoader.js");
+    return surfacesOfObject(new TDSLoader().parse(bytes, ""));
+  },
+  fbx: async (bytes) => {
+    const { FBXLoader } = await import("three/addons/loaders/FBXLoader.js");
+    return surfacesOfObject(new FBXLoader().parse(bytes, ""), { keepsNormals: true });
+  },
+  glb: readGltf,
+  gltf: readGltf,
+  dae: async (bytes) => {
+    const [{ ColladaLoader }, { parseXml }] = await Promise.all([
+      import("three/addons/loaders/ColladaLoader.js"),
+      import("./xml-document.ts"),
+    ]);
+    // The loader asks for a parser that only pages have. Without pictures it doesn't go and look for them.
+    const DOMParser = class {
+      parseFromString = (text: string) => parseXml(text, { without: "library_images" });
+    };
+    Object.assign(globalThis, { DOMParser });
+    const collada = new ColladaLoader().parse(textOf(bytes), "");
+    if (!collada) throw new Error("No COLLADA document");
+    return surfacesOfObject(inOwnUnits(collada.scene), { keepsNormals: true });
+  },
+  usd: readUsd,
+  usda: readUsd,
+  usdc: readUsd,
+  usdz: readUsd,
+} satisfies Record<string, MeshReader>;
+
+export type MeshFormat = keyof typeof MESH_READERS;
+
+export function readSurfaces(format: MeshFormat, bytes: ArrayBuffer, address: string): Promise<Iterable<Surface>> {
+  return MESH_READERS[format](bytes, address);
+}
+
+async function readGltf(bytes: ArrayBuffer, address: string): Promise<Iterable<Surface>> {
+  const { GLTFLoader } = await import("three/addons/loaders/GLTFLoader.js");
+  const loader = new GLTFLoader();
+  loader.register((parser) => {
+    const loadBuffer = parser.loadBuffer.bind(parser);
+    // The page's rules forbid to fetch a data address.
+    parser.loadBuffer = async (index) => dataOfAddress(parser.json.buffers[index].uri) ?? loadBuffer(index);
+    // Nobody sees the materials, so none is read, and no picture with it.
+    return { name: "WITHOUT_MATERIALS", loadMaterial: async () => new MeshBasicMaterial() };
+  });
+  const { scene } = await loader.parseAsync(bytes, address.slice(0, address.lastIndexOf("/") + 1));
+  return surfacesOfObject(scene, { keepsNormals: true });
+}
+
+async function readUsd(bytes: ArrayBuffer): Promise<Iterable<Surface>> {
+  const { USDLoader } = await import("three/addons/loaders/USDLoader.js");
+  // Where a file has none, the loader makes up some that round off every edge.
+  const keepsNormals = new TextDecoder("latin1").decode(bytes).includes("normals");
+  const settings: ObjectSettings = { keepsNormals, nameless: (index) => `mesh_${index}` };
+  return surfacesOfObject(inOwnUnits(new USDLoader().parse(bytes)), settings);
+}
+
+/** These loaders turn everything into metres; here the file's own figures count as millimetres, as in other formats. */
+function inOwnUnits(scene: Object3D): Object3D {
+  scene.scale.setScalar(1);
+  return scene;
+}
+
+function dataOfAddress(address = ""): ArrayBuffer | null {
+  const [, encoding, data] = /^data:[^,]*?(;base64)?,(.*)$/s.exec(address) ?? [];
+  if (data === undefined) return null;
+  const characters = encoding ? atob(data) : unescape(data);
+  return Uint8Array.from(characters, (character) => character.charCodeAt(0)).buffer;
+}
+
+function textOf(bytes: ArrayBuffer): string {
+  return new TextDecoder().decode(bytes);
+}

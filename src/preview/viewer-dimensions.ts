@@ -1,0 +1,40 @@
+import { Box3, type Camera, type Object3D } from "three";
+import { byId } from "../shell/element.ts";
+import { clearOverlay, type DimensionBox, drawDimensionBox } from "./dimension-lines.ts";
+import type { Size } from "./mesh-measures.ts";
+import type { UpAxis } from "./up-axis.ts";
+
+/** The lines that show how large a model, or each of its parts, is. */
+export function createViewerDimensions(panel: HTMLElement, measuredParts: () => DimensionBox[]) {
+  const canvas = byId<HTMLCanvasElement>("dim-overlay");
+  let isOn = true;
+  let model: DimensionBox | null = null;
+  return { measure, forget, toggle, draw };
+
+  /** The size is that in the file, in mm. */
+  function measure(object: Object3D, size: Size): void {
+    if (size.x === 0 && size.y === 0 && size.z === 0) return;
+    for (const axis of ["x", "y", "z"] as const) byId(`dim-${axis}`)?.replaceChildren(size[axis].toFixed(1));
+    model = { box: new Box3().setFromObject(object), size, color: null };
+  }
+
+  function forget(): void {
+    model = null;
+  }
+
+  function toggle(): void {
+    isOn = !isOn;
+    byId("ctrl-dims-toggle")?.classList.toggle("active", isOn);
+  }
+
+  /** After each picture of the scene, so that the lines turn with it. */
+  function draw(camera: Camera, up: UpAxis): void {
+    const { clientWidth: width, clientHeight: height } = panel;
+    const context = canvas && clearOverlay(canvas, width, height);
+    if (!context || !isOn) return;
+    const parts = measuredParts();
+    for (const box of parts.length > 0 || !model ? parts : [model]) {
+      drawDimensionBox(context, box, { camera, width, height, up });
+    }
+  }
+}

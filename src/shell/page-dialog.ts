@@ -1,0 +1,34 @@
+import { releaseFocus, trapFocus } from "./a11y.ts";
+
+/** A dialog of the page document: it keeps the focus while it is open, and closes by Escape or a click beside it. */
+export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = {}) {
+  const box = overlay.querySelector<HTMLElement>('[role="dialog"]');
+  if (box) box.tabIndex = -1; // a click on its text then keeps the focus inside, and so the keys
+  // A press that began in the box, such as marking a text, is no click on the backdrop, wherever it ends.
+  let beganInBox = false;
+  overlay.addEventListener("pointerdown", ({ target }) => {
+    beganInBox = target !== overlay;
+  });
+  overlay.addEventListener("click", ({ target }) => {
+    if (target === overlay && !beganInBox) close();
+  });
+  overlay.addEventListener("keydown", (event) => {
+    if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
+    event.preventDefault();
+    close();
+  });
+  return { open, close };
+
+  function open(firstControl?: HTMLElement | null): void {
+    overlay.hidden = false;
+    trapFocus(overlay);
+    firstControl?.focus();
+  }
+
+  function close(): void {
+    if (overlay.hidden) return;
+    releaseFocus(overlay);
+    overlay.hidden = true;
+    onClose();
+  }
+}
