@@ -41,6 +41,7 @@ export async function openDesktopWindow(browser: Browser, address: string, optio
   const stored = { "qv-lang": language, "qv-theme": theme };
   await page.addInitScript(
     (entries) => {
+      if (window !== window.top) return; // the drawings in frames of their own may store nothing
       for (const [key, text] of Object.entries(entries))
         if (!localStorage.getItem(key)) localStorage.setItem(key, text);
     },

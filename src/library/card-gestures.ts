@@ -1,13 +1,11 @@
 import type { AppContext } from "../shell/app-context.ts";
-import { errorMessage } from "../shell/display-values.ts";
-import { translate } from "../shell/i18n.ts";
 import type { Asset } from "../shell/library-records.ts";
-import { showToast } from "../shell/toast.ts";
 import type { CardAction } from "./asset-card.ts";
 import { bindCardDrag } from "./card-drag.ts";
 import { bindHoverPreview, hideHoverPreview } from "./hover-preview.ts";
 import { decideInboxAsset, type InboxDecision } from "./inbox-decision.ts";
 import { downloadMissingFile, reorderAssets } from "./library-actions.ts";
+import { openAsset } from "./open-asset.ts";
 import { purgeFromTrash, restoreFromTrash } from "./trash.ts";
 
 const LIVE_CARD = ".asset-card:not(.trashed)";
@@ -87,16 +85,12 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
     }
     app.setLastClickedId(id);
     if (ctrlKey || metaKey || selected.size > 0) app.toggleSelection(id);
-    else void openAsset(id);
+    else void openCard(id);
   }
 
-  async function openAsset(id: string): Promise<void> {
+  async function openCard(id: string): Promise<void> {
     markOpenCard(cards, id);
-    try {
-      await app.openDetailById(id);
-    } catch (error) {
-      showToast(translate("modelActions.openFailedPrefix") + errorMessage(error), "error");
-    }
+    await openAsset(id, app);
     markOpenCard(cards, app.getCurrentModelId()); // the panel may have kept what it shows
   }
 

@@ -11,7 +11,7 @@ import { mergeFilterOptions, toggleFilterValue } from "./library-filter-options.
 export function createFilterPopover(onChosen: (field: FilterField, values: string[]) => void) {
   const popover = el("div", {
     id: "library-filter-popover",
-    className: "menu filter-popover",
+    className: "menu",
     role: "dialog",
     hidden: true,
   });

@@ -1,7 +1,7 @@
 import { apiClient } from "../shell/api.ts";
 import type { AppContext } from "../shell/app-context.ts";
 import { byId } from "../shell/element.ts";
-import { createPageDialog } from "../shell/page-dialog.ts";
+import { createPageDialog, disableDuring } from "../shell/page-dialog.ts";
 
 const USUAL_COLOR = "#00c270";
 
@@ -22,17 +22,12 @@ export function bindNewProjectDialog({ fetchModels }: Pick<AppContext, "fetchMod
   byId("col-cancel-btn")?.addEventListener("click", dialog.close);
   byId("col-modal")?.addEventListener("submit", (event) => {
     event.preventDefault();
-    if (name.value.trim()) void createProject();
+    if (name.value.trim()) void disableDuring(create, createProject);
     else name.focus();
   });
 
   async function createProject() {
-    create!.disabled = true; // a second click would make a second project
-    try {
-      await apiClient.post("/api/collections", { name: name!.value.trim(), color: color!.value });
-    } finally {
-      create!.disabled = false;
-    }
+    await apiClient.post("/api/collections", { name: name!.value.trim(), color: color!.value });
     dialog.close();
     await fetchModels();
   }

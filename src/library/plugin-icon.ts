@@ -16,10 +16,10 @@ const ATTRIBUTES = new Set(
 export function pluginIcon(given: string): HTMLElement {
   if (isIconName(given)) return icon(given);
   const drawing = readDrawing(given);
-  drawing?.setAttribute("width", SIZE_PX);
-  drawing?.setAttribute("height", SIZE_PX);
-  drawing?.setAttribute("class", "icon");
-  return el("i", { className: drawing ? "" : "text-icon", "aria-hidden": true }, drawing ?? given);
+  if (!drawing) return el("i", { className: "text-icon", "aria-hidden": true }, given);
+  for (const side of ["width", "height"]) drawing.setAttribute(side, SIZE_PX);
+  drawing.setAttribute("class", "icon");
+  return el("i", { "aria-hidden": true }, drawing);
 }
 
 function readDrawing(markup: string): Element | null {

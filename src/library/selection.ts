@@ -5,6 +5,7 @@ import { errorMessage } from "../shell/display-values.ts";
 import { byId } from "../shell/element.ts";
 import { onLanguageChanged, translate } from "../shell/i18n.ts";
 import { showToast } from "../shell/toast.ts";
+import { isShown } from "../shell/visibility.ts";
 import { markCardSelected } from "./asset-card.ts";
 import { hideMovePopup, initMovePopup } from "./move-popup.ts";
 import { bindNewProjectDialog } from "./new-project.ts";
@@ -62,7 +63,9 @@ export function toggleSelectAll(): void {
 export function updateBatchBar(): void {
   const selected = app.getSelectedIds();
   const isSelecting = selected.size > 0;
-  for (const card of byId("card-grid")?.querySelectorAll<HTMLElement>(".asset-card") ?? []) {
+  const focused = document.activeElement;
+  const selectedCard = document.querySelector<HTMLElement>("#card-grid .asset-card.selected");
+  for (const card of document.querySelectorAll<HTMLElement>("#card-grid .asset-card")) {
     markCardSelected(card, selected.has(card.dataset.id ?? ""));
   }
   for (const id of ["library-head", "card-grid"]) byId(id)?.classList.toggle("selecting", isSelecting);
@@ -73,6 +76,8 @@ export function updateBatchBar(): void {
   if (!isSelecting) hideMovePopup();
   showSelectAllState();
   syncRightPanelToSelection();
+  // Whoever ends the selection with the keyboard goes on among the cards.
+  if (focused && !isShown(focused)) selectedCard?.focus({ preventScroll: true });
 }
 
 function showSelectAllState(): void {

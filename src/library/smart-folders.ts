@@ -4,7 +4,7 @@ import { byId, el } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
 import type { SmartRule } from "../shell/library-records.ts";
-import { createPageDialog } from "../shell/page-dialog.ts";
+import { createPageDialog, disableDuring } from "../shell/page-dialog.ts";
 import { bindSeriesPanel } from "./series-detection.ts";
 
 const SMART_VIEW_COLOR = "#7c3aed";
@@ -31,7 +31,8 @@ export function initSmartFolders(given: typeof app): void {
   byId("sidebar-add-smart-btn")?.addEventListener("click", () => openSmartFolderEditor());
   byId("smart-add-rule-btn")?.addEventListener("click", () => addRule(DEFAULT_RULE).querySelector("select")?.focus());
   byId("smart-cancel-btn")?.addEventListener("click", () => dialog?.close());
-  byId("smart-save-btn")?.addEventListener("click", () => void saveSmartFolder());
+  const save = byId<HTMLButtonElement>("smart-save-btn");
+  save?.addEventListener("click", () => void disableDuring(save, saveSmartFolder));
   bindSeriesPanel(app);
 }
 
@@ -101,10 +102,9 @@ function addRule({ field, op, value }: SmartRule): HTMLElement {
 }
 
 function choice(label: string, options: Readonly<Record<string, string>>, chosen: string): HTMLElement {
-  const select = el("select", { "aria-label": label });
-  for (const [value, text] of Object.entries(options)) {
-    select.append(el("option", { value, selected: value === chosen }, text));
-  }
+  const entries = Object.entries(options).map(([value, text]) => el("option", { value }, text));
+  const select = el("select", { "aria-label": label }, ...entries);
+  select.value = chosen;
   return el("span", { className: "select boxed" }, select, icon("chevron-down", 14));
 }
 

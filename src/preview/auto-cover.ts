@@ -2,8 +2,8 @@ import { apiClient } from "../shell/api.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
 import { el } from "../shell/element.ts";
 import type { Asset } from "../shell/library-records.ts";
-import { autoCoverSize, drawCover } from "./cover-picture.ts";
-import { type CoverSource, pickCoverSource } from "./cover-source.ts";
+import { autoCoverSize, type CoverSource, pickCoverSource } from "./cover-source.ts";
+import { drawInSquare } from "./picture-in-square.ts";
 import { previewUrlExtension } from "./preview-address.ts";
 import { renderThumbnail } from "./thumb-renderer.ts";
 
@@ -64,8 +64,7 @@ function coverFromImage(assetId: string, url: string): Promise<boolean> {
   return saveCover(assetId, async () => {
     const image = el("img", { src: url });
     await image.decode();
-    const size = { width: image.naturalWidth, height: image.naturalHeight };
-    return drawCover(image, size, { background: "#12141c", quality: 0.85 });
+    return drawInSquare(image, autoCoverSize, { background: "#12141c", quality: 0.85 });
   });
 }
 

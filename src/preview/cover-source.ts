@@ -2,6 +2,9 @@ import { downloadFileUrl } from "../shell/asset-addresses.ts";
 import { isPreviewable3dName } from "../shell/format-registry.ts";
 import type { Asset, AssetFile } from "../shell/library-records.ts";
 
+/** Covers are squares of so many pixels. */
+export const autoCoverSize = 512;
+
 export interface CoverSource {
   type: "img-local" | "img-zip" | "3d-local" | "3d-zip";
   url: string;

@@ -12,7 +12,6 @@ export function followPartClicks(
 ): () => void {
   const stop = new AbortController();
   let pressed = { x: 0, y: 0 };
-  // The view's own controls keep the mouse events of a press to themselves.
   canvas.addEventListener("pointerdown", ({ clientX, clientY }) => (pressed = { x: clientX, y: clientY }), stop);
   canvas.addEventListener("click", pick, stop);
   return () => stop.abort();
@@ -25,10 +24,8 @@ export function followPartClicks(
     const point = new Vector2(((clientX - left) / width) * 2 - 1, 1 - ((clientY - top) / height) * 2);
     const ray = new Raycaster();
     ray.setFromCamera(point, camera);
-    const [hit] = ray.intersectObjects(
-      shown.filter((part) => part.visible),
-      false,
-    );
+    const visible = shown.filter((part) => part.visible);
+    const [hit] = ray.intersectObjects(visible, false);
     onPick(hit ? shown.indexOf(hit.object) : -1);
   }
 }

@@ -6,8 +6,16 @@ import type { MeshFile } from "./mesh-reading/packed-mesh.ts";
 export type { MeshFormat } from "./mesh-reading/mesh-readers.ts";
 export type { MeshFile, PackedMesh, ShadedSurface } from "./mesh-reading/packed-mesh.ts";
 
+/** Memory that a worker has used comes back only when it ends: after so many vertices another one takes over. */
+const RETIRES_AFTER_VERTICES = 300_000;
+
+interface MeshWorker {
+  thread: Worker;
+  verticesRead: number;
+}
+
 /** Kept for the next file, since a worker takes a moment to start. */
-let idleWorker: Worker | null = null;
+let idleWorker: MeshWorker | null = null;
 
 /**
  * Fetches a file and reads its meshes in a worker, so that the page stays free however large it is. `parts` is the
@@ -17,21 +25,32 @@ export async function readMeshes(address: string, format: MeshFormat, signal?: A
   signal?.throwIfAborted();
   const worker = idleWorker ?? startWorker();
   idleWorker = null;
-  const outcome = await runTask(worker, { address: new URL(address, location.href).href, format }, signal);
-  if (idleWorker) worker.terminate();
-  else idleWorker = worker;
+  const outcome = await runTask(worker.thread, { address: new URL(address, location.href).href, format }, signal);
+  keepForLater(worker, outcome);
   if ("refusal" in outcome) throw new ApiError(address, outcome.refusal.status, outcome.refusal.body);
   if ("error" in outcome) throw new Error(outcome.error);
   return outcome.file;
 }
 
-/** Starts the worker before it is needed. */
+/** Starts a worker before it is needed. */
 export function prepareToRead(): void {
   idleWorker ??= startWorker();
 }
 
-function startWorker(): Worker {
-  return new Worker(new URL("./mesh-reading/mesh-worker.ts", import.meta.url), { type: "module" });
+function startWorker(): MeshWorker {
+  const thread = new Worker(new URL("./mesh-reading/mesh-worker.ts", import.meta.url), { type: "module" });
+  return { thread, verticesRead: 0 };
+}
+
+function keepForLater(worker: MeshWorker, outcome: ReadingOutcome): void {
+  const meshes = "file" in outcome ? outcome.file.meshes : [];
+  worker.verticesRead += meshes.reduce((sum, { positions }) => sum + positions.length / 3, 0);
+  if (!idleWorker && worker.verticesRead < RETIRES_AFTER_VERTICES) {
+    idleWorker = worker;
+    return;
+  }
+  worker.thread.terminate();
+  prepareToRead();
 }
 
 function runTask(worker: Worker, task: ReadingTask, signal?: AbortSignal): Promise<ReadingOutcome> {

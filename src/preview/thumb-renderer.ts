@@ -3,15 +3,17 @@ import { errorMessage } from "../shell/display-values.ts";
 import { el } from "../shell/element.ts";
 import type { HandlerRegistry } from "../shell/format-registry.ts";
 import { createCheckedHandlers } from "./checked-handlers.ts";
+import { drawInSquare } from "./picture-in-square.ts";
 import { archiveMatchOf, previewRoute } from "./preview-address.ts";
 import { type MeshFormat, type PackedMesh, readMeshes } from "./read-meshes.ts";
 import type { ThumbnailStudio } from "./thumbnail-studio.ts";
 import { upAxisOf } from "./up-axis.ts";
 
 export const defaultThumbnailSize = 220;
+const JPEG_QUALITY = 0.82;
 
 /** What a thumbnail shows: a model, or a picture that stands for it; null when the file has neither. */
-export type ThumbnailSubject = readonly PackedMesh[] | HTMLImageElement | null;
+type ThumbnailSubject = { meshes: readonly PackedMesh[] } | { picture: HTMLImageElement; background: string } | null;
 type LoadThumbnailSubject = (url: string, extension: string, signal?: AbortSignal) => Promise<ThumbnailSubject>;
 
 const handlers = createCheckedHandlers<LoadThumbnailSubject>("thumbnail");
@@ -42,7 +44,9 @@ export async function renderThumbnail(
   try {
     const { task } = dispatchThumbnailHandler(extension, url, thumbnailHandlerRegistry, signal);
     const subject = await task;
-    return subject ? opened.takePicture(subject, upAxisOf(extension), size) : null;
+    if (!subject) return null;
+    if ("picture" in subject) return drawInSquare(subject.picture, size, { ...subject, quality: JPEG_QUALITY });
+    return opened.takePicture(subject.meshes, upAxisOf(extension), size).toDataURL("image/jpeg", JPEG_QUALITY);
   } catch {
     return null; // the caller has something else to show
   }
@@ -80,26 +84,27 @@ async function openStudio(): Promise<ThumbnailStudio | null> {
 
 async function loadMeshFile(url: string, extension: string, signal?: AbortSignal): Promise<ThumbnailSubject> {
   const { meshes } = await readMeshes(url, extension as MeshFormat, signal);
-  return meshes.length > 0 ? meshes : null;
+  return meshes.length > 0 ? { meshes } : null;
 }
 
 function loadParts(route: string): LoadThumbnailSubject {
   return async (url, _extension, signal) => {
     const { meshes } = await readMeshes(previewRoute(route, url), "parts", signal);
-    return meshes.length > 0 ? meshes : null;
+    return meshes.length > 0 ? { meshes } : null;
   };
 }
 
 async function loadSlicerPicture(url: string): Promise<ThumbnailSubject> {
-  return archiveMatchOf(url) === undefined ? loadImageElement(previewRoute("/api/gcode-thumb", url)) : null;
+  return archiveMatchOf(url) === undefined ? loadPicture(previewRoute("/api/gcode-thumb", url), "#12141c") : null;
 }
 
 function loadDrawing(route: string): LoadThumbnailSubject {
-  return (url) => loadImageElement(previewRoute(route, url));
+  return (url) => loadPicture(previewRoute(route, url), "#ffffff");
 }
 
-async function loadImageElement(source: string): Promise<HTMLImageElement> {
-  const image = el("img", { src: source });
-  await image.decode();
-  return image;
+/** The background shows where a picture has none: most drawings and many pictures of slicers. */
+async function loadPicture(source: string, background: string): Promise<ThumbnailSubject> {
+  const picture = el("img", { src: source });
+  await picture.decode();
+  return { picture, background };
 }

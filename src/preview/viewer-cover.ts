@@ -1,6 +1,7 @@
 import { apiClient } from "../shell/api.ts";
-import { drawCover } from "./cover-picture.ts";
+import { autoCoverSize } from "./cover-source.ts";
 import { currentPreview } from "./current-preview.ts";
+import { drawInSquare } from "./picture-in-square.ts";
 import { loadModelPreview, takeViewerPicture } from "./viewer.ts";
 import { viewerApp } from "./viewer-app.ts";
 
@@ -29,7 +30,7 @@ export function loadModelPreviewWithCover(url: string, assetId?: string | null):
 async function saveCover(assetId: string): Promise<void> {
   const picture = takeViewerPicture();
   if (!picture) return; // a drawing or a slicer's picture is shown, and behind it there is nothing
-  const coverDataUrl = drawCover(picture, picture, { background: "#0a0c12", quality: 0.8 });
+  const coverDataUrl = drawInSquare(picture, autoCoverSize, { background: "#0a0c12", quality: 0.8 });
   await apiClient.patch(`/api/models/${assetId}/cover`, { coverDataUrl });
   await viewerApp.fetchModels();
 }

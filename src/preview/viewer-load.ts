@@ -1,6 +1,9 @@
 import type { Size } from "./mesh-measures.ts";
 import type { MeshFile, PackedMesh } from "./read-meshes.ts";
 
+/** The number that stands for all parts of a model together. */
+export const WHOLE_MODEL = -1;
+
 /** What a format may do with the viewer while its file is loading and shown. */
 export interface ViewerLoadContext {
   /** False as soon as another load has begun, or the viewer was reset: then nothing may be shown or reported. */

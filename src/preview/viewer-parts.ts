@@ -6,10 +6,9 @@ import { type Size, sizeOfMeshes } from "./mesh-measures.ts";
 import { PART_COLORS } from "./mesh-object.ts";
 import { showMaterialEstimate, toCubicCentimetres } from "./print-estimate.ts";
 import type { PackedMesh } from "./read-meshes.ts";
+import { WHOLE_MODEL } from "./viewer-load.ts";
 import type { ViewerStage } from "./viewer-stage.ts";
 
-/** The number that stands for all parts together. */
-const WHOLE_MODEL = -1;
 const NEAREST = 60;
 
 interface ModelPart {

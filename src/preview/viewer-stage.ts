@@ -35,7 +35,7 @@ export function createViewerStage(
   let drawnSize = "";
 
   new ResizeObserver(measure).observe(panel);
-  canvas.addEventListener("webglcontextrestored", refresh);
+  canvas.addEventListener("webglcontextrestored", refreshModel);
   measure();
   resume();
   return { canvas, camera, shownObject: () => object, show, remove, look, refresh, refreshModel, draw, pause, resume };

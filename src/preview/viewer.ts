@@ -14,10 +14,10 @@ import { resetSplitButtons, splitThreeMfParts } from "./threemf-split.ts";
 import { upAxisOf } from "./up-axis.ts";
 import { connectViewer } from "./viewer-app.ts";
 import { dispatchViewerHandler } from "./viewer-handlers.ts";
-import type { ViewerLoadContext } from "./viewer-load.ts";
+import { type ViewerLoadContext, WHOLE_MODEL } from "./viewer-load.ts";
 import type { ViewerScene } from "./viewer-scene.ts";
 
-const WHOLE_MODEL = -1;
+const importScene = () => import("./viewer-scene.ts");
 
 /** Null until it has been opened, and for ever on a device that can't draw in 3D. */
 let scene: ViewerScene | null = null;
@@ -45,9 +45,9 @@ export function initViewer(app: Parameters<typeof connectViewer>[0], onModelShow
   onClick("pso-split-all", () => split("pso-split-all"));
   const select = byId<HTMLSelectElement>("ctrl-parts-select");
   select?.addEventListener("change", () => selectPart(Number(select.value)));
-  // The first model then opens as fast as the next ones.
+  // The first model then opens nearly as fast as the next ones.
   window.requestIdleCallback?.(() => {
-    void openScene();
+    void importScene();
     prepareToRead();
   });
 }
@@ -122,7 +122,7 @@ function openScene(): Promise<void> {
 }
 
 async function createScene(): Promise<void> {
-  const { createViewerScene } = await import("./viewer-scene.ts");
+  const { createViewerScene } = await importScene();
   const canvas = byId<HTMLCanvasElement>("viewer-canvas");
   const panel = byId("viewer-panel");
   if (!canvas || !panel) return;

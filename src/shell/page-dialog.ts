@@ -32,3 +32,13 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
     onClose();
   }
 }
+
+/** Does what a button is there for; until that is done, a second click can't do it again. */
+export async function disableDuring(button: HTMLButtonElement, work: () => Promise<unknown>): Promise<void> {
+  button.disabled = true;
+  try {
+    await work();
+  } finally {
+    button.disabled = false;
+  }
+}

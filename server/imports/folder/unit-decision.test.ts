@@ -4,7 +4,7 @@ import { createLibraryFolder, putFile } from "../../../testing/folders.ts";
 import { type CatalogRow, createLocalImportCatalog } from "../../files/import-dedup-policy.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { describeImportUnit } from "./folder-units.ts";
-import { decideFolderUnit, folderDuplicateDecisionKey, sourcePathHash } from "./unit-decision.ts";
+import { decideFolderUnit, folderDuplicateDecisionKey } from "./unit-decision.ts";
 import { parseFilenameMetadata } from "./unit-name.ts";
 
 const names: [raw: string, cleanName: string, platformId: string | null][] = [
@@ -21,15 +21,6 @@ for (const [raw, cleanName, platformId] of names) {
     expect(parseFilenameMetadata(raw)).toEqual({ cleanName, platformId });
   });
 }
-
-test("downloads of one archive share a source, and archives that are numbered parts don't", () => {
-  const hashOf = (path: string) => sourcePathHash(path);
-  for (const copy of ["/in/Benchy (1).zip", "/in/Benchy 2.zip", "/IN/benchy.ZIP"]) {
-    expect(hashOf(copy)).toBe(hashOf("/in/Benchy.zip"));
-  }
-  expect(hashOf("/other/Benchy.zip")).not.toBe(hashOf("/in/Benchy.zip"));
-  expect(hashOf("/in/part1.zip")).not.toBe(hashOf("/in/part2.zip"));
-});
 
 test("a unit's decision key tells its name and its files, in any order and letter case", () => {
   const key = folderDuplicateDecisionKey("/in", "Dragon", ["/in/Dragon/a.stl", "/in/Dragon/b.stl"]);

@@ -1,11 +1,11 @@
 import { createHash } from "node:crypto";
-import { join, parse, relative, resolve } from "node:path";
+import { relative, resolve } from "node:path";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { decideLocalImport, type ImportCatalog, type ImportConflict } from "../../files/import-dedup-policy.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
+import { sourcePathHash } from "../../files/source-path-hash.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import { comparablePath } from "./portable-path.ts";
-import { withoutCopyNumber } from "./unit-name.ts";
 import { findVerifiedContentMatch } from "./verified-content-match.ts";
 
 export type DuplicateChoice = "keep_both" | "reuse_existing";
@@ -64,13 +64,6 @@ export async function decideFolderUnit(
     fingerprint,
     sourceHash,
   };
-}
-
-/** The same for every download of an archive into one folder: "Benchy.zip", "Benchy (1).zip" and "Benchy 2.zip". */
-export function sourcePathHash(filePath: string): string {
-  const { dir, name, ext } = parse(filePath);
-  const title = withoutCopyNumber(name).replace(/\s+\d+$/, "");
-  return sha256(join(dir, title.trimEnd() + ext).toLowerCase());
 }
 
 /** Stays the same from the preview to the run, as long as the unit has the same name and the same files. */

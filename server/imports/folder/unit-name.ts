@@ -15,6 +15,6 @@ export function parseFilenameMetadata(rawName: string): UnitName {
   return { cleanName: name || rawName, platformId: null }; // "(2)" is all the name that some files have
 }
 
-export function withoutCopyNumber(name: string): string {
+function withoutCopyNumber(name: string): string {
   return name.replace(COPY_NUMBER, "");
 }

@@ -32,9 +32,12 @@ export function showSvgPreviewFrame(route: string): ViewerLoad {
   };
 }
 
+/** Shows it whole, however large it says that it is. */
+const FIT = "<style>svg { position: absolute; inset: 0; width: 100%; height: 100% }</style>";
+
 /** The drawing comes from a stranger's file: its document may do nothing but be seen. */
 function createLockedFrame(drawing: string): HTMLIFrameElement {
-  const frame = el("iframe", { srcdoc: drawing });
+  const frame = el("iframe", { srcdoc: FIT + drawing });
   frame.setAttribute("sandbox", "");
   return frame;
 }

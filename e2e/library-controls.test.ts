@@ -1,0 +1,76 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openBrowser } from "./browser.ts";
+import { openDesktopWindow } from "./desktop-window.ts";
+import { startPlivora } from "./plivora.ts";
+
+let browser: Browser;
+let plivora: Awaited<ReturnType<typeof startPlivora>>;
+let page: Page;
+let problems: string[];
+
+beforeAll(async () => {
+  browser = await openBrowser();
+  plivora = await startPlivora();
+  for (const name of ["Lamp", "Vase", "Moon"]) await add("models", { name, tags: [name] });
+  await add("collections", { name: "Workshop" });
+}, 60_000);
+afterAll(async () => {
+  await browser?.close();
+  await plivora?.stop();
+});
+beforeEach(async () => {
+  ({ page, problems } = await openDesktopWindow(browser, plivora.address));
+  await card("Lamp").waitFor();
+});
+
+async function add(kind: "models" | "collections", record: { name: string; tags?: string[] }): Promise<void> {
+  const answer = await fetch(`${plivora.address}/api/${kind}`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json", Origin: plivora.address },
+    body: JSON.stringify(record),
+  });
+  if (!answer.ok) throw new Error(await answer.text());
+}
+
+const card = (name: string) => page.locator(`.asset-card[aria-label="${name}"]`);
+const focused = () => page.evaluate(() => document.activeElement?.ariaLabel || document.activeElement?.textContent);
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key);
+}
+
+test("assets are selected and moved with the keyboard alone, and the grid stays where it is", async () => {
+  const place = await card("Moon").boundingBox();
+  await card("Moon").press("Control+Enter");
+  await card("Lamp").focus();
+  await press("Shift+F10", "ArrowDown", "Space");
+  expect([await page.locator("#batch-count").textContent(), await focused()]).toEqual(["2 models selected", "Lamp"]);
+  expect(await card("Moon").boundingBox()).toMatchObject({ x: place?.x, y: place?.y });
+
+  await press("Shift+F10", "ArrowDown", "ArrowDown", "Enter");
+  expect(await focused()).toBe("Workshop");
+  await press("Enter");
+  await page.locator("#batch-bar").waitFor({ state: "hidden" });
+  await page.locator(".sb-item", { hasText: "Workshop" }).press("Enter");
+  await page.getByText("2 results").waitFor();
+  expect(problems).toEqual([]);
+});
+
+test("filters are added, set and taken away with the keyboard alone", async () => {
+  await page.locator("#library-more-fields-btn").focus();
+  await press("Enter", "Enter"); // the tags, which come first
+  await press("ArrowDown", "Space");
+  await card("Lamp").waitFor({ state: "detached" });
+  expect(await page.evaluate(() => document.activeElement?.matches(":focus-visible[data-value=moon]"))).toBe(true);
+  await press("Escape");
+  expect(await focused()).toBe("Tags, 1 selected");
+
+  await page.getByRole("button", { name: "Remove condition: Tags: #moon" }).press("Enter");
+  await card("Lamp").waitFor();
+  await press("Control+k");
+  await page.keyboard.type("vase");
+  await card("Lamp").waitFor({ state: "detached" });
+  await press("Escape");
+  await card("Lamp").waitFor();
+  expect(problems).toEqual([]);
+});

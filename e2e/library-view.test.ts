@@ -1,0 +1,78 @@
+import type { Browser, Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { openBrowser } from "./browser.ts";
+import { openDesktopWindow } from "./desktop-window.ts";
+import { startPlivora } from "./plivora.ts";
+
+const ASSETS = 520;
+
+let browser: Browser;
+let plivora: Awaited<ReturnType<typeof startPlivora>>;
+let page: Page;
+let problems: string[];
+
+beforeAll(async () => {
+  browser = await openBrowser();
+  plivora = await startPlivora();
+  for (let number = 1; number <= ASSETS; number++) await add("models", { name: `Asset ${number}` });
+  await add("collections", { name: "Workshop" });
+}, 60_000);
+afterAll(async () => {
+  await browser?.close();
+  await plivora?.stop();
+});
+beforeEach(async () => {
+  ({ page, problems } = await openDesktopWindow(browser, plivora.address));
+  await page.locator(".asset-card").first().waitFor();
+});
+
+async function add(kind: "models" | "collections", record: { name: string }): Promise<void> {
+  const answer = await fetch(`${plivora.address}/api/${kind}`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json", Origin: plivora.address },
+    body: JSON.stringify(record),
+  });
+  if (!answer.ok) throw new Error(await answer.text());
+}
+
+const card = (name: string) => page.getByRole("button", { name, exact: true }).and(page.locator(".asset-card"));
+const names = () => page.locator(".asset-card .name").allTextContents();
+const scrollTo = (px: number) => page.locator("#library-scroll-region").evaluate((it, top) => it.scrollTo(0, top), px);
+const scrolledPx = () => page.locator("#library-scroll-region").evaluate((it) => it.scrollTop);
+
+test("the end of the list brings the rest, and a refresh takes the reader nowhere", async () => {
+  const namesAtTheEnd = async () => {
+    await scrollTo(1e6);
+    return names();
+  };
+  await expect.poll(namesAtTheEnd).toContain("Asset 1");
+  await card("Asset 1").focus();
+  const before = await scrolledPx();
+  await page.evaluate(() => window.dispatchEvent(new Event("qv:refresh-library")));
+  await page.waitForResponse(/api\/models\?/);
+  await page.waitForTimeout(100);
+  expect(await scrolledPx()).toBe(before);
+  expect(await page.evaluate(() => document.activeElement?.getAttribute("aria-label"))).toBe("Asset 1");
+
+  await page.locator("#sort-select").selectOption("addedAt_asc");
+  await expect.poll(async () => (await names())[0]).toBe("Asset 1");
+  expect(await scrolledPx()).toBe(0);
+  expect(problems).toEqual([]);
+});
+
+test("cards are dragged into projects, into the trash, and into an order of one's own", async () => {
+  await card("Asset 519").dragTo(page.getByRole("button", { name: "Workshop" }));
+  await page.getByText('Moved into "Workshop"').waitFor();
+  await card("Asset 520").dragTo(page.locator('.sb-item[data-key="trash"]'));
+  await expect.poll(async () => (await names())[0]).toBe("Asset 519");
+
+  await page.locator("#sort-select").selectOption("order_asc");
+  await expect.poll(async () => (await names()).slice(0, 3)).toEqual(["Asset 519", "Asset 518", "Asset 517"]);
+  await card("Asset 517").dragTo(card("Asset 519"));
+  await expect.poll(async () => (await names()).slice(0, 3)).toEqual(["Asset 517", "Asset 519", "Asset 518"]);
+
+  await page.locator('.sb-item[data-key="trash"]').click();
+  await page.getByRole("button", { name: "Restore" }).press("Enter");
+  await page.getByText("No matching assets").waitFor();
+  expect(problems).toEqual([]);
+});

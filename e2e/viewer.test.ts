@@ -1,0 +1,139 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Browser, Page } from "playwright-core";
+import { build } from "vite";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { BOX_SIZE, MODEL_FILES, meshPartsPayload } from "../testing/model-files.ts";
+import { gcode, png, threeMf } from "../testing/samples.ts";
+import { openBrowser } from "./browser.ts";
+import { openDesktopWindow } from "./desktop-window.ts";
+import { startPlivora } from "./plivora.ts";
+
+let browser: Browser;
+let plivora: Awaited<ReturnType<typeof startPlivora>>;
+let page: Page;
+let problems: string[];
+
+beforeAll(async () => {
+  [browser, plivora] = await Promise.all([openBrowser(), startPlivora()]);
+  const downloads = join(plivora.dataFolder, "downloads");
+  await build({ configFile: "e2e/viewer-page.config.mjs", build: { outDir: join(downloads, "viewer") } });
+  for (const [extension, make] of Object.entries(MODEL_FILES))
+    writeFileSync(join(downloads, `box.${extension}`), make());
+  writeFileSync(join(downloads, "print.gcode"), gcode({ thumbnail: png(64, 48) }));
+  mkdirSync(join(downloads, "a b"));
+  writeFileSync(join(downloads, "a b", "näme.3mf"), threeMf());
+  ({ page, problems } = await openDesktopWindow(browser, plivora.address));
+  await page.goto(`${plivora.address}/downloads/viewer/index.html`);
+  await page.waitForFunction("window.viewer");
+  problems.length = 0;
+}, 60_000);
+afterAll(async () => {
+  await browser?.close();
+  await plivora?.stop();
+});
+
+/** Formats that the server reads; where its routes aren't asked, their answers are made here. */
+const SERVED: Record<string, object | string> = {
+  "/api/cad-mesh": meshPartsPayload(),
+  "/api/amf-mesh": meshPartsPayload(),
+  "/api/dxf-svg": '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path d="M1 1h7v7z"/></svg>',
+  "/api/plt-svg": '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><path d="M1 1h7v7z"/></svg>',
+};
+
+/** Shows a file in the viewer; answers "loaded", or what went wrong. */
+const open = (url: string) => page.evaluate<string>(`viewer.open(${JSON.stringify(url)})`);
+
+/** The share of the picture that the model takes. */
+const shareOfModel = () =>
+  page.evaluate<number>(`(() => {
+    const picture = viewer.takeViewerPicture();
+    if (!picture) return 0;
+    const copy = new OffscreenCanvas(picture.width, picture.height).getContext("2d");
+    copy.drawImage(picture, 0, 0);
+    const { data } = copy.getImageData(0, 0, picture.width, picture.height);
+    let count = 0;
+    for (let i = 0; i < data.length; i += 4) if (data[i + 1] > 100) count++;
+    return count / (data.length / 4);
+  })()`);
+
+test("every format shows its model in its real size", async () => {
+  for (const [route, answer] of Object.entries(SERVED)) {
+    const reply = typeof answer === "string" ? { body: answer, contentType: "image/svg+xml" } : { json: answer };
+    await page.route(`**${route}?*`, (request) => request.fulfill(reply));
+  }
+  const size = BOX_SIZE.map((mm) => mm.toFixed(1)).join(" × ");
+  const names = Object.keys(MODEL_FILES).concat("amf", "step", "3dm");
+  for (const extension of names) {
+    expect([extension, await open(`/downloads/box.${extension}`)]).toEqual([extension, "loaded"]);
+    expect([extension, await page.locator("#viewer-dims").textContent()]).toEqual([extension, `${size} mm`]);
+    expect(await shareOfModel()).toBeGreaterThan(0.05);
+  }
+  expect(await page.locator("#vol-display").textContent()).toBe("Mesh Volume: 6.0 cm³");
+  for (const extension of ["dxf", "plt"]) {
+    expect(await open(`/downloads/drawing.${extension}`)).toBe("loaded");
+    expect(await page.frameLocator("#viewer-img-preview iframe").locator("path").count()).toBe(1);
+  }
+  expect(await open("/downloads/print.gcode")).toBe("loaded");
+  expect(await page.locator("#viewer-thumb-img").isVisible()).toBe(true);
+  expect(await page.locator("#viewer-img-preview iframe").count()).toBe(0);
+  expect(await open("/downloads/part.x_t")).toBe("loaded");
+  expect(await page.locator("#viewer-placeholder").textContent()).toContain("from Parasolid");
+  expect(problems).toEqual([]);
+});
+
+test("a part can be picked, alone and back again, and a turn of the view picks none", async () => {
+  const answer = meshPartsPayload(["Lid", "Case"]);
+  await page.route("**/api/3mf-parts?*", (request) => request.fulfill({ json: answer }));
+  expect(await open("/downloads/two.3mf")).toBe("loaded");
+  const options = await page.locator("#ctrl-parts-select option").allTextContents();
+  expect(options).toEqual(["Show All", "1. Lid", "2. Case"]);
+  const canvas = page.locator("#viewer-canvas");
+  const card = page.locator("#part-select-overlay");
+  await canvas.click();
+  expect(await card.textContent()).toContain("1 / 2");
+  expect(await page.locator("#pso-split-actions").isVisible()).toBe(true);
+  await page.mouse.down();
+  await page.mouse.move(600, 300);
+  await page.mouse.up();
+  expect(await card.isVisible()).toBe(true);
+  await canvas.click({ position: { x: 5, y: 60 } });
+  expect(await card.isVisible()).toBe(false);
+  await page.unroute("**/api/3mf-parts?*");
+});
+
+test("of two files in a row only the second one is shown, and reports", async () => {
+  let answerFirst = () => {};
+  await page.route("**/slow.stl", (route) => {
+    answerFirst = () => void route.fulfill({ path: join(plivora.dataFolder, "downloads", "box.stl") });
+  });
+  await page.evaluate(`
+    reports = [];
+    for (const name of ["slow", "box"]) {
+      viewer.loadModelPreview("/downloads/" + name + ".stl", () => reports.push(name), () => reports.push(name));
+    }`);
+  await expect.poll(() => page.evaluate("reports")).toEqual(["box"]);
+  answerFirst();
+  expect(await open("/downloads/gone.stl")).toContain("Not found");
+  expect(await page.evaluate("reports")).toEqual(["box"]);
+  expect(await shareOfModel()).toBe(0); // nothing is left of the one before
+});
+
+test("a model becomes the cover of the asset that is still open a moment later", async () => {
+  const covers: string[] = [];
+  await page.route("**/api/models/*/cover", async (route) => {
+    covers.push(route.request().url().split("/").at(-2)!, route.request().postDataJSON().coverDataUrl);
+    await route.fulfill({ json: {} });
+  });
+  await page.evaluate(`viewer.connectViewer({ ...viewer.standBy, getCurrentModelId: () => "open" })`);
+  for (const asset of ["left", "open"]) {
+    await page.evaluate(
+      `new Promise((done) => viewer.loadModelPreviewWithCover("/downloads/box.stl", "${asset}") || setTimeout(done, 600))`,
+    );
+  }
+  expect(covers).toEqual(["open", expect.stringMatching(/^data:image\/jpeg;base64,/)]);
+  const thumbnail = (name: string) =>
+    page.evaluate(`viewer.renderThumbnail("/downloads/${name}", "${name.split(".")[1]}")`);
+  expect(await thumbnail("box.glb")).toMatch(/^data:image\/jpeg/);
+  expect(await thumbnail("gone.stl")).toBeNull();
+});

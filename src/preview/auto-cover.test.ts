@@ -1,0 +1,47 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { apiClient } from "../shell/api.ts";
+import { standBy } from "../shell/app-context.ts";
+import type { Asset } from "../shell/library-records.ts";
+import { initAutoCover, scheduleAutoCovers } from "./auto-cover.ts";
+import { renderThumbnail } from "./thumb-renderer.ts";
+
+vi.mock("./thumb-renderer.ts", () => ({ renderThumbnail: vi.fn(async () => "data:image/jpeg;base64,AA==") }));
+
+const assets = ["a", "b"].map((id): Asset => {
+  return { id, name: id, tags: [], files: [{ name: "x.stl", localName: "x.stl", downloaded: true }] };
+});
+let isPanelOpen = false;
+const onCoverDone = vi.fn(async () => {});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  isPanelOpen = false;
+  initAutoCover({ ...standBy, getModels: () => assets, isRpOpen: () => isPanelOpen, onCoverDone });
+  vi.spyOn(apiClient, "get").mockImplementation(async <Answer>(path: string) => {
+    return { cover: path.endsWith("/b") ? "new.jpg" : null } as Answer; // b has got one in the meantime
+  });
+  vi.spyOn(apiClient, "patch").mockResolvedValue({});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test("covers are made when the page is quiet, and never in the place of a newer one", async () => {
+  const library = document.body.appendChild(document.createElement("main"));
+  const list = library.appendChild(document.createElement("div"));
+  scheduleAutoCovers(library);
+  isPanelOpen = true;
+  await vi.advanceTimersByTimeAsync(15_000);
+  isPanelOpen = false;
+  for (let scrolled = 0; scrolled < 5; scrolled++) {
+    list.dispatchEvent(new Event("scroll"));
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(renderThumbnail).not.toHaveBeenCalled();
+
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(renderThumbnail).toHaveBeenCalledTimes(2);
+  expect(vi.mocked(apiClient.patch).mock.calls.map(([path]) => path)).toEqual(["/api/models/a/cover"]);
+  expect(onCoverDone).toHaveBeenCalledTimes(1);
+});
