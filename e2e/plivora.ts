@@ -41,7 +41,7 @@ async function untilListening({ stdout }: ChildProcess): Promise<void> {
   await new Promise<void>((done) => lines.on("line", (line) => line.startsWith("数据目录:") && done()));
 }
 
-async function findFreePort(): Promise<number> {
+export async function findFreePort(): Promise<number> {
   const probe = createServer().listen(0, "127.0.0.1");
   await once(probe, "listening");
   const { port } = probe.address() as { port: number };

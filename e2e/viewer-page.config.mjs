@@ -5,9 +5,11 @@ import page from "../vite.config.ts";
 
 const ENTRY = "/viewer-page.js";
 const SCRIPT = `
+  import { showMediaPreview } from "/src/preview/media-preview.ts";
   import { renderThumbnail } from "/src/preview/thumb-renderer.ts";
   import * as viewer from "/src/preview/viewer.ts";
   import { connectViewer } from "/src/preview/viewer-app.ts";
+  import { setupViewerDragOut } from "/src/preview/viewer-drag-out.ts";
   import { loadModelPreviewWithCover } from "/src/preview/viewer-cover.ts";
   import { standBy } from "/src/shell/app-context.ts";
   import { initLang } from "/src/shell/i18n.ts";
@@ -17,8 +19,8 @@ const SCRIPT = `
 
   const open = (url) => new Promise((done) =>
     viewer.loadModelPreview(url, () => done("loaded"), (error) => done(error.message)));
-  window.viewer = { ...viewer, open, loadModelPreviewWithCover, renderThumbnail, connectViewer, standBy };
-  viewer.initViewer(standBy);
+  window.viewer = { ...viewer, open, showMediaPreview, loadModelPreviewWithCover, renderThumbnail, connectViewer, standBy };
+  viewer.initViewer(standBy, setupViewerDragOut);
   initPaneLayout();
   initLang();
   initTheme();

@@ -119,6 +119,32 @@ test("of two files in a row only the second one is shown, and reports", async ()
   expect(await shareOfModel()).toBe(0); // nothing is left of the one before
 });
 
+const media = [
+  { name: "red.png", content: png(), shows: "img#viewer-thumb-img", label: "PNG Image Preview" },
+  { name: "broken.png", content: "no picture", shows: "text=PNG file (no built-in preview)", label: "" },
+  {
+    name: "sign.svg",
+    content: '<svg xmlns="http://www.w3.org/2000/svg"/>',
+    shows: "img.drawing",
+    label: "SVG Image Preview",
+  },
+  { name: "beep.wav", content: silence(), shows: "audio", label: "Audio File Preview" },
+  { name: "list.csv", content: "a,b", shows: "th", label: "CSV Spreadsheet Preview" },
+  { name: "data.json", content: "{}", shows: "text=JSON file (no built-in preview)", label: "" },
+];
+test("other files take the model's place, and leave it to the next one", async () => {
+  for (const { name, content, shows, label } of media) {
+    writeFileSync(join(plivora.dataFolder, "downloads", name), content);
+    await page.evaluate(`viewer.loadModelPreview("/downloads/box.stl")`); // comes too late
+    await page.evaluate(`viewer.showMediaPreview("/downloads/${name}", "${name.split(".")[1]}")`);
+    await page.locator("#viewer-img-preview").locator(shows).first().waitFor();
+    expect([name, await page.locator("#viewer-thumb-label").textContent()]).toEqual([name, label]);
+  }
+  expect(await open("/downloads/box.stl")).toBe("loaded");
+  expect(await page.locator("#viewer-img-preview").isVisible()).toBe(false);
+  expect(await page.locator(".dynamic-media").count()).toBe(0);
+});
+
 test("a model becomes the cover of the asset that is still open a moment later", async () => {
   const covers: string[] = [];
   await page.route("**/api/models/*/cover", async (route) => {
@@ -137,3 +163,11 @@ test("a model becomes the cover of the asset that is still open a moment later",
   expect(await thumbnail("box.glb")).toMatch(/^data:image\/jpeg/);
   expect(await thumbnail("gone.stl")).toBeNull();
 });
+
+function silence(): Buffer {
+  const header = Buffer.from(
+    "RIFF\0\0\0\0WAVEfmt \x10\0\0\0\x01\0\x01\0\x40\x1f\0\0\x40\x1f\0\0\x01\0\x08\0data\x40\0\0\0",
+    "latin1",
+  );
+  return Buffer.concat([header, Buffer.alloc(64, 128)]);
+}

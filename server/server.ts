@@ -31,6 +31,7 @@ import { builtFolder } from "./files/built.ts";
 import { createFolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import { createImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import { createImportRunStore } from "./imports/import-run-store.ts";
+import { removeUnfinishedAssets } from "./imports/unfinished-assets.ts";
 import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
 import type { RouteContext } from "./route-context.ts";
 import { registerFinalAnswers } from "./routes/final-answers.ts";
@@ -70,6 +71,10 @@ const MAX_JSON_BYTES = 50 * 1024 * 1024;
 
 /** What goes on beside the requests, in the order in which it starts; each answers how to stop it. */
 const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
+  UnfinishedAssets: (ctx) => {
+    removeUnfinishedAssets(ctx); // not sooner: another server that has the port may be importing
+    return () => {};
+  },
   Backup: startDailyBackup,
   LibraryRepairs: scheduleLibraryRepairs,
   JobProcessor: ({ db, emitEvent }) => startJobProcessor({ db, emitEvent }).stop,
@@ -95,7 +100,12 @@ export async function startServer(options: ServerOptions) {
   const stopJobs = startBackgroundJobs(ctx);
 
   let stopped: Promise<void> | undefined;
-  return { address: `http://127.0.0.1:${ctx.PORT}`, stop: () => (stopped ??= stop()) };
+  return {
+    address: `http://127.0.0.1:${ctx.PORT}`,
+    /** Whether an import would break off if the server ended now. */
+    isImporting: () => ["running", "paused"].some((status) => ctx.importRunStore.list({ status }).length > 0),
+    stop: () => (stopped ??= stop()),
+  };
 
   async function stop() {
     stopJobs();

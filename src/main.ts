@@ -1,11 +1,28 @@
+import { initFolderRubberBand } from "./detail/folder-view/folder-marks.ts";
+import {
+  getFolderViewAssetId,
+  initFolderView,
+  leaveFolderView,
+  openFolderView,
+} from "./detail/folder-view/folder-view.ts";
+import { openModal } from "./imports/dialog/import-dialog.ts";
+import { importDroppedItems } from "./imports/dropped-items.ts";
+import { initImportMenu } from "./imports/history/import-menu.ts";
+import { initImportProgressDock } from "./imports/history/progress-dock.ts";
+import { initImportUI } from "./imports/import-ui.ts";
+import { chooseFolderToImport, initModal } from "./imports/modal.ts";
+import { initWatchFolders } from "./imports/watch-folders.ts";
+import { closeBatchEdit, initBatchEdit, openBatchEdit } from "./library/batch-edit.ts";
 import { initCollectionMenus, openCollectionMenu, openSmartFolderMenu } from "./library/collection-menus.ts";
 import { getCtxTargetId, initCtxMenu, openCardContextMenu } from "./library/ctx-menu.ts";
 import { fetchModels, initFetch, readOn, readWholeList, sortedFiltered } from "./library/fetch.ts";
 import { closeContextMenu } from "./library/generic-ctx-menu.ts";
+import { getHoveredAssetId } from "./library/hover-preview.ts";
 import { initLibraryActions, trackHistory } from "./library/library-actions.ts";
 import { initLibraryFilterChips } from "./library/library-filter-chips.ts";
 import { initLibraryFilters } from "./library/library-filters.ts";
 import { initRenderLibrary, renderLibrary } from "./library/render-library.ts";
+import { initReviewMode } from "./library/review-mode.ts";
 import { getSearchOverride, initSearch } from "./library/search.ts";
 import {
   clearSelection,
@@ -22,16 +39,22 @@ import { initTrash } from "./library/trash.ts";
 import { initViewUI, switchView } from "./library/view-ui.ts";
 import { initAutoCover, scheduleAutoCovers } from "./preview/auto-cover.ts";
 import { initViewer, pauseViewerLoop, resumeViewerLoop } from "./preview/viewer.ts";
+import { setupViewerDragOut } from "./preview/viewer-drag-out.ts";
+import { initSettings } from "./settings/settings.ts";
 import { makeKeyboardClickable } from "./shell/a11y.ts";
 import { initActivityCenter } from "./shell/activity-center.ts";
+import { initCommandPalette } from "./shell/command-palette.ts";
 import { byId } from "./shell/element.ts";
 import { initLang, onLanguageChanged } from "./shell/i18n.ts";
 import { initIcons } from "./shell/icons.ts";
 import { reportFailedInitSteps, runInitStep } from "./shell/init-steps.ts";
+import { initKeyCaps } from "./shell/key-caps.ts";
 import { initPaneLayout } from "./shell/panel-layout.ts";
 import { initPrivacyNotice } from "./shell/privacy-notice.ts";
 import { followInboxCount, followServerEvents } from "./shell/server-event-fan-out.ts";
 import { createAppContext } from "./shell/shared-state.ts";
+import { initShortcuts } from "./shell/shortcuts.ts";
+import { initShortcutsOverlay } from "./shell/shortcuts-overlay.ts";
 import { bindSidebarGroups } from "./shell/sidebar-groups.ts";
 import { libraryStore } from "./shell/store.ts";
 import { initTheme } from "./shell/theme.ts";
@@ -40,6 +63,9 @@ import { initCrashOverlay } from "./shell/ui-init.ts";
 // First of all, so that nothing fails unseen from here on.
 initCrashOverlay();
 initPaneLayout();
+initCommandPalette();
+initShortcutsOverlay();
+initKeyCaps();
 
 /** What the initialisers below are handed. Each module adds here what it does for the others. */
 const app = createAppContext(libraryStore, {
@@ -58,22 +84,35 @@ const app = createAppContext(libraryStore, {
   clearSelection,
   toggleSelectAll,
   updateBatchBar,
+  openBatchEdit,
+  closeBatchEdit,
+  getHoveredAssetId,
   openCardContextMenu,
   getCtxTargetId,
   hideCtxMenu: closeContextMenu,
   openCollectionMenu,
   openSmartFolderMenu,
   openTagMenu,
+  openFolderView,
+  leaveFolderView,
+  getFolderViewAssetId,
+  openModal,
+  chooseFolderToImport,
+  importDroppedItems,
   pauseViewerLoop,
   resumeViewerLoop,
 });
 
 // Every initialiser of the page, in the order in which they need one another.
-runInitStep("initViewer", () => initViewer(app));
+runInitStep("initViewer", () => initViewer(app, setupViewerDragOut));
 byId("select-all-btn")?.addEventListener("click", app.toggleSelectAll);
 bindSidebarButtons();
 bindSidebarGroups(toggleSidebarGroup);
 runInitStep("initFetch", () => initFetch(app));
+runInitStep("initModal", () => initModal(app));
+runInitStep("initImportMenu", initImportMenu);
+runInitStep("initWatchFolders", initWatchFolders);
+runInitStep("initImportProgressDock", initImportProgressDock);
 runInitStep("initSidebar", () => {
   initSidebar(app);
   initCollectionMenus(app);
@@ -81,8 +120,10 @@ runInitStep("initSidebar", () => {
 });
 runInitStep("initSmartFolders", () => initSmartFolders(app));
 runInitStep("initSelection", () => initSelection(app));
+runInitStep("initBatchEdit", () => initBatchEdit(app));
 runInitStep("initSearch", () => initSearch(app));
 runInitStep("initTagBar", () => initTagBar(app));
+runInitStep("initReviewMode", () => initReviewMode(app));
 runInitStep("initRenderLibrary", () => initRenderLibrary(app));
 runInitStep("initCtxMenu", () => initCtxMenu(app));
 runInitStep("initTrash", () => initTrash(app));
@@ -90,6 +131,11 @@ runInitStep("initLibraryActions", () => initLibraryActions(app));
 runInitStep("initViewUI", () => initViewUI(app));
 runInitStep("initLibraryFilters", () => initLibraryFilters(app));
 runInitStep("initLibraryFilterChips", () => initLibraryFilterChips(app));
+runInitStep("initSettings", initSettings);
+runInitStep("initFolderView", () => initFolderView(app));
+runInitStep("initFolderRubberBand", initFolderRubberBand);
+runInitStep("initImportUI", () => initImportUI(app));
+runInitStep("initShortcuts", () => initShortcuts(app));
 onLanguageChanged(app.renderLibrary);
 runInitStep("initLang", initLang);
 runInitStep("initTheme", initTheme);

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type SpawnOptions, spawn } from "node:child_process";
 import { once } from "node:events";
 import { dirname } from "node:path";
 
@@ -27,14 +27,26 @@ export function showInFileManager(path: string): Promise<void> {
 
 const STARTERS: Partial<Record<NodeJS.Platform, string>> = { win32: "explorer.exe", darwin: "open" };
 
-/** No shell reads the arguments, so nothing in a file's name can become a command. The last one is the target. */
-async function start(program: string, args: string[]): Promise<void> {
+/** The last argument is the target. */
+function start(program: string, args: string[]): Promise<void> {
+  if (process.platform !== "win32") return startProgram(program, args);
   const target = args.pop()!;
-  const isWindows = process.platform === "win32";
   // Explorer splits its line at commas, also in names, unless they stand in quotes.
-  const started = spawn(program, isWindows ? [`${args.join("")}"${target}"`] : [...args, target], {
+  return startProgram(program, [`${args.join("")}"${target}"`], { windowsVerbatimArguments: true });
+}
+
+/**
+ * Starts a program that goes on without us; fails when it can't be started. No shell reads the arguments, so nothing in
+ * a file's name can become a command.
+ */
+export async function startProgram(
+  program: string,
+  args: readonly string[],
+  options: Pick<SpawnOptions, "windowsVerbatimArguments"> = {},
+): Promise<void> {
+  const started = spawn(program, args, {
+    ...options,
     env: environmentForOutsidePrograms(),
-    windowsVerbatimArguments: isWindows,
     detached: true,
     stdio: "ignore",
   });

@@ -5,6 +5,13 @@ import { startWorker } from "./built.ts";
 /** Files lie outside of the heap: only a hostile one makes a thread need more. */
 const HEAP_MIB = 512;
 
+export interface WorkerQueueOptions {
+  /** For one job. */
+  timeoutMs?: number;
+  /** An idle thread is kept for a moment: starting one takes longer than most jobs. Its memory is only free without it. */
+  idleMs?: number;
+}
+
 /**
  * Has a thread beside the event loop do one job after the other, so that only one of them needs memory at a time. The
  * thread gets each job as a message and answers with one. A job that fails in another way or takes too long costs the
@@ -12,8 +19,7 @@ const HEAP_MIB = 512;
  */
 export function createWorkerQueue(
   module: string,
-  // An idle thread is kept for a moment: starting one takes longer than most jobs. Its memory is only free without it.
-  { timeoutMs = 120_000, idleMs = 5_000 } = {},
+  { timeoutMs = 120_000, idleMs = 5_000 }: WorkerQueueOptions = {},
 ): (job: unknown) => Promise<unknown> {
   let thread: Worker | undefined;
   let idle: NodeJS.Timeout | undefined;

@@ -1,4 +1,4 @@
-import { parentPort } from "node:worker_threads";
+import { answerJobs } from "../files/worker-jobs.ts";
 import { parseSTLFile } from "./stl-geometry.ts";
 import { writeBinaryStl } from "./stl-writer.ts";
 import type { Mesh } from "./threemf-model.ts";
@@ -6,52 +6,24 @@ import { openPackage, type PackagePlace } from "./threemf-package.ts";
 import { parseThreeMfParts, readWholeMesh } from "./threemf-parse.ts";
 import { findMainModel } from "./threemf-walk.ts";
 
-/** What can be asked of this thread. */
 const jobs = { parseSTLFile, convertPackage, splitPackage };
 export type MeshJobs = typeof jobs;
-export interface MeshJob {
-  name: keyof MeshJobs;
-  input: unknown[];
-}
 
-export type MeshAnswer = { result: unknown } | { error: string };
-
-/** The files of the running job. They are handed over as they are: copying them would hold up whoever gets them. */
-let madeFiles: ArrayBuffer[] = [];
-
-parentPort?.on("message", async (job: MeshJob) => {
-  madeFiles = [];
-  parentPort!.postMessage(await answer(job), madeFiles);
-});
-
-async function answer({ name, input }: MeshJob): Promise<MeshAnswer> {
-  try {
-    const run = jobs[name] as (...input: unknown[]) => unknown;
-    return { result: await run(...input) };
-  } catch (error) {
-    return { error: (error as Error).message };
-  }
-}
-
-function makeStl(mesh: Mesh): Uint8Array {
-  const file = writeBinaryStl(mesh);
-  madeFiles.push(file.buffer);
-  return file;
-}
+answerJobs(jobs);
 
 /** All that is in a 3MF package as one STL file, or why there is none. */
 async function convertPackage(place: PackagePlace): Promise<Uint8Array | "no_model" | "no_mesh"> {
   const zip = await openPackage(place);
   if (!findMainModel(zip)) return "no_model";
   const mesh = readWholeMesh(zip);
-  return mesh.tris.length > 0 ? makeStl(mesh) : "no_mesh";
+  return mesh.tris.length > 0 ? writeBinaryStl(mesh) : "no_mesh";
 }
 
 /** The parts of a 3MF file as STL files: all of them, or the one of that index if there is one. */
 async function splitPackage(path: string, partIndex?: unknown) {
   const parts = parseThreeMfParts(await openPackage({ path }));
   const chosen = parts.filter((_, index) => partIndex === undefined || partIndex === index);
-  return { count: parts.length, files: chosen.map((part) => ({ name: part.name, stl: makeStl(centre(part)) })) };
+  return { count: parts.length, files: chosen.map((part) => ({ name: part.name, stl: writeBinaryStl(centre(part)) })) };
 }
 
 /** Moves the middle of a mesh to the origin. */

@@ -1,3 +1,4 @@
+import { createTripletList } from "./triplet-list.ts";
 import { getAttr, tagPattern, unescapeXml } from "./xml-scan.ts";
 
 /** What one model member of a 3MF package holds. Meshes are read when they are first asked for, and once. */
@@ -36,8 +37,6 @@ export interface Mesh {
 /** The columns of a 3 x 3 matrix, then the way to move. */
 export type Transform = readonly number[];
 
-/** More than any real file has: what claims to have more would only fill the memory. */
-export const MAX_MESH_ELEMENTS = 12_000_000;
 const MAX_OBJECTS = 100_000;
 
 export const tooLarge = () => new Error("3MF file is too large");
@@ -140,7 +139,7 @@ function readTriplets(
   names: readonly [string, string, string],
   parse: (value: string) => number,
 ): Float64Array {
-  const triplets = collector();
+  const triplets = createTripletList(Float64Array, tooLarge);
   // Nearly every file has the three in front and in this order: then one match finds all of them.
   const inOrder = names.map((name) => String.raw`\s+${name}="([^"<>]*)"`).join("");
   const tag = new RegExp(String.raw`<${element}(?:${inOrder})?(?![\w:.-])([^<>]*)/>`, "g");
@@ -154,27 +153,4 @@ function readTriplets(
     }
   }
   return triplets.filled();
-}
-
-const FIRST_CAPACITY = 3072;
-
-/** A list of number triplets that grows as it is filled. */
-function collector() {
-  let numbers = new Float64Array(0);
-  let length = 0;
-  return { add, filled: () => numbers.subarray(0, length) };
-
-  function add(first: number, second: number, third: number): void {
-    if (length === numbers.length) grow();
-    numbers[length++] = first;
-    numbers[length++] = second;
-    numbers[length++] = third;
-  }
-
-  function grow(): void {
-    if (length >= MAX_MESH_ELEMENTS * 3) throw tooLarge();
-    const larger = new Float64Array(Math.max(FIRST_CAPACITY, numbers.length * 2));
-    larger.set(numbers);
-    numbers = larger;
-  }
 }

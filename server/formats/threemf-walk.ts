@@ -1,7 +1,6 @@
 import { constants } from "node:buffer";
 import type { Archive } from "../files/archive-reader.ts";
 import {
-  MAX_MESH_ELEMENTS,
   type Mesh,
   type Model,
   type ModelObject,
@@ -11,6 +10,7 @@ import {
   type Transform,
   tooLarge,
 } from "./threemf-model.ts";
+import { MAX_MESH_ELEMENTS } from "./triplet-list.ts";
 
 /** A mesh where the package puts it. One mesh can stand in many places. */
 export interface PlacedMesh extends Mesh {

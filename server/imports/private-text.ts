@@ -5,3 +5,8 @@ const PRIVATE_TEXT =
 export function holdsPrivateData(text: string): boolean {
   return PRIVATE_TEXT.test(text);
 }
+
+/** What the system says of a failure, without the paths that Node adds: with them, no record would keep the text. */
+export function failureReason({ message, syscall }: NodeJS.ErrnoException): string {
+  return syscall ? message.split(`, ${syscall}`)[0]! : message;
+}

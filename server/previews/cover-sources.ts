@@ -112,12 +112,12 @@ async function drawWithFfmpeg(args: string[], limits: ProgramLimits): Promise<Bu
 }
 
 async function photoshopPicture(filePath: string): Promise<Buffer> {
-  const { psdToPngBuffer } = await import("./psd-to-png.ts");
+  const { psdToPngBuffer } = await import("./converters/psd-to-png.ts");
   return scaledImage(await psdToPngBuffer(await readWhole(filePath, MAX_FILE_BYTES)));
 }
 
 async function exrPicture(filePath: string): Promise<Buffer> {
-  const { exrToPngBuffer } = await import("./exr-to-png.ts");
+  const { exrToPngBuffer } = await import("./converters/exr-to-png.ts");
   return scaledImage(await exrToPngBuffer(await readWhole(filePath, MAX_FILE_BYTES)));
 }
 

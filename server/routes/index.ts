@@ -8,6 +8,7 @@ import { registerAssetTypeRoutes } from "./asset-types.ts";
 import { registerAuditLogRoutes } from "./audit-log.ts";
 import { registerBackupRoutes } from "./backups.ts";
 import { registerBatchRoutes } from "./batch.ts";
+import { registerCadConvertRoutes } from "./cad-convert.ts";
 import { registerClassificationRoutes } from "./classification.ts";
 import { registerClassifyFoldersRoute } from "./classify-folders.ts";
 import { registerCollectionRoutes } from "./collections.ts";
@@ -17,12 +18,14 @@ import { registerArchiveCoverRoutes, registerCoverRoutes } from "./covers.ts";
 import { registerEventRoutes } from "./events.ts";
 import { registerFileAttachmentRoutes } from "./file-attachments.ts";
 import { registerGcodeRoutes } from "./gcode-meta.ts";
+import { registerImageConvertRoutes } from "./image-convert.ts";
 import { registerImportJobRoutes } from "./import-jobs.ts";
 import { registerImportRunRoutes } from "./import-runs.ts";
 import { registerLibraryStatsRoutes } from "./library-stats.ts";
 import { registerLogRoutes } from "./logs.ts";
 import { registerIndexRebuildRoutes, registerReconcileRoute, registerRepairRoutes } from "./maintenance.ts";
 import { registerMcpRoutes } from "./mcp.ts";
+import { registerMixedImportRoutes } from "./mixed-import.ts";
 import { registerModelFileVersionRoutes } from "./model-file-versions.ts";
 import { registerModelFileRoutes } from "./model-files.ts";
 import { registerModelKitRoutes } from "./model-kits.ts";
@@ -34,6 +37,7 @@ import { registerModelRoutes } from "./models.ts";
 import { registerModelListRoutes } from "./models-list.ts";
 import { registerOpenFileRoutes } from "./open-files.ts";
 import { registerPrintLogRoutes } from "./print-log.ts";
+import { registerScanAndImportRoute } from "./scan-and-import.ts";
 import { registerScanPreviewRoute } from "./scan-preview.ts";
 import { registerShortcutRoute } from "./shortcut-url.ts";
 import { registerSourceReferenceRoutes } from "./source-references.ts";
@@ -46,6 +50,7 @@ import { registerZipEntryRoutes } from "./zip-entry.ts";
 const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   // imports
   registerImportRunRoutes,
+  registerMixedImportRoutes,
   // assets
   registerSourceReferenceRoutes, // their answers follow a contract of their own
   registerAssetContract,
@@ -68,10 +73,13 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   // folder imports
   registerScanPreviewRoute,
   registerImportJobRoutes,
+  registerScanAndImportRoute,
   // previews
   registerZipEntryRoutes,
   registerThreeMfRoutes,
+  registerCadConvertRoutes,
   registerGcodeRoutes,
+  registerImageConvertRoutes,
   // collections and trash
   registerArchiveCoverRoutes,
   registerRepairRoutes,

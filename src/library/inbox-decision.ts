@@ -18,7 +18,11 @@ interface ToolAnswer {
  * Takes an asset out of the inbox, into the library or out of sight, and says how it went. "failed" means that the
  * tool ran in vain, as for an asset that is gone; "refused" that it didn't run.
  */
-export async function decideInboxAsset(id: string, decision: InboxDecision): Promise<"done" | "failed" | "refused"> {
+export async function decideInboxAsset(
+  id: string,
+  decision: InboxDecision,
+  sayDone = () => showToast(translate(DONE_TEXTS[decision]), "success"),
+): Promise<"done" | "failed" | "refused"> {
   const { ok, result } = await apiClient.post<ToolAnswer>(`/api/agent/tools/asset.inbox.${decision}`, { assetId: id });
   if (ok !== true) return "refused";
   if (result?.ok === false) {
@@ -28,6 +32,6 @@ export async function decideInboxAsset(id: string, decision: InboxDecision): Pro
     );
     return "failed";
   }
-  showToast(translate(DONE_TEXTS[decision]), "success");
+  sayDone();
   return "done";
 }

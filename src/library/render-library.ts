@@ -72,9 +72,9 @@ export function renderLibrary(): void {
   if (!isLibraryKnown) return;
   const assets = app.sortedFiltered();
   leaveForeignFolderView();
-  showHead(assets);
+  showHead();
   showCards(assets);
-  showCounts(assets);
+  if (!app.getFolderViewAssetId()) showCounts(assets); // otherwise the files of one asset are counted there
   app.updateBatchBar();
 }
 
@@ -100,6 +100,7 @@ export function initGridRubberBand(): void {
   bindRubberBand({
     area,
     itemSelector: ".asset-card",
+    minSizePx: 8,
     onCaught(caught, keepsOthers) {
       const selected = app.getSelectedIds();
       if (!keepsOthers) selected.clear();
@@ -115,7 +116,7 @@ function leaveForeignFolderView(): void {
   if (id && !app.getModels().some((asset) => asset.id === id)) app.leaveFolderView();
 }
 
-function showHead(assets: readonly Asset[]): void {
+function showHead(): void {
   const scope = app.getActiveView();
   const label = byId("library-scope-label");
   const name = scopeName(scope);
@@ -123,9 +124,6 @@ function showHead(assets: readonly Asset[]): void {
     label.textContent = name;
     label.title = name;
   }
-  const count = byId("library-result-count");
-  const total = isListedHere() ? assets.length : app.getServerTotal();
-  if (count) count.textContent = translate("libraryCommand.resultCount", total);
   setHidden("library-quick-filters", app.getSearchOverride() !== null || !["all", "project"].includes(scope.type));
   setHidden("empty-trash-btn", scope.type !== "trash");
 }
@@ -178,6 +176,9 @@ function showEmptyState(reason: EmptyReason): void {
 
 /** The counts of a query come with its answer; lists that are made here are counted here. */
 function showCounts(assets: Asset[]): void {
+  const count = byId("library-result-count");
+  const total = isListedHere() ? assets.length : app.getServerTotal();
+  if (count) count.textContent = translate("libraryCommand.resultCount", total);
   if (isListedHere()) app.updateStats(assets, assets.length);
   else app.updateStats();
 }

@@ -14,7 +14,7 @@ for (const { name, to, caught } of frames) {
     near!.getBoundingClientRect = () => new DOMRect(100, 110, 50, 50);
     far!.getBoundingClientRect = () => new DOMRect(0, 0, 50, 50);
     const onCaught = vi.fn();
-    bindRubberBand({ area: area!, itemSelector: ".item", onCaught });
+    bindRubberBand({ area: area!, itemSelector: ".item", minSizePx: 8, onCaught });
     const at = ([clientX, clientY]: number[]) => ({ clientX, clientY, button: 0, bubbles: true });
     area!.dispatchEvent(new PointerEvent("pointerdown", at([100, 100])));
     document.dispatchEvent(new PointerEvent("pointerup", at(to)));

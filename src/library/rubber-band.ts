@@ -1,8 +1,5 @@
 import { byId } from "../shell/element.ts";
 
-/** A press that moves less than this in both directions is a click. */
-const MIN_SIZE_PX = 8;
-
 interface Point {
   clientX: number;
   clientY: number;
@@ -12,17 +9,25 @@ interface Point {
 export function bindRubberBand(options: {
   area: HTMLElement;
   itemSelector: string;
+  /** A press that moves less than this in both directions is a click. */
+  minSizePx: number;
   onCaught: (caught: HTMLElement[], keepsOthers: boolean) => void;
 }): void {
-  const { area, itemSelector, onCaught } = options;
+  const { area, itemSelector, minSizePx, onCaught } = options;
+  const isFrame = ({ width, height }: DOMRect) => width >= minSizePx || height >= minSizePx;
   area.addEventListener("pointerdown", (start) => {
     const isOnScrollBar = start.target === area && start.offsetX >= area.clientWidth;
     if (start.button !== 0 || isOnScrollBar || (start.target as Element).closest(`${itemSelector}, button`)) return;
     const watch = new AbortController();
     const { signal } = watch;
-    document.addEventListener("pointermove", (event) => drawBand(frameBetween(start, event)), { signal });
+    document.addEventListener("pointermove", draw, { signal });
     document.addEventListener("pointercancel", end, { signal });
     document.addEventListener("pointerup", release, { signal });
+
+    function draw(event: PointerEvent) {
+      const frame = frameBetween(start, event);
+      drawBand(frame, isFrame(frame));
+    }
 
     function end() {
       watch.abort();
@@ -43,10 +48,10 @@ export function bindRubberBand(options: {
   });
 }
 
-function drawBand(frame: DOMRect): void {
+function drawBand(frame: DOMRect, isShown: boolean): void {
   const band = byId("rubber-band");
   if (!band) return;
-  band.hidden = !isFrame(frame);
+  band.hidden = !isShown;
   Object.assign(band.style, {
     left: `${frame.left}px`,
     top: `${frame.top}px`,
@@ -59,10 +64,6 @@ function frameBetween(one: Point, other: Point): DOMRect {
   const left = Math.min(one.clientX, other.clientX);
   const top = Math.min(one.clientY, other.clientY);
   return new DOMRect(left, top, Math.abs(one.clientX - other.clientX), Math.abs(one.clientY - other.clientY));
-}
-
-function isFrame({ width, height }: DOMRect): boolean {
-  return width >= MIN_SIZE_PX || height >= MIN_SIZE_PX;
 }
 
 function overlaps(one: DOMRect, other: DOMRect): boolean {

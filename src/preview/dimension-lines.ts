@@ -69,7 +69,7 @@ export function clearOverlay(
 export function drawDimensionBox(
   context: CanvasRenderingContext2D,
   { box, size, color }: DimensionBox,
-  view: { camera: Camera; width: number; height: number; up: UpAxis },
+  view: { camera: Camera; width: number; height: number; up: UpAxis; namesAllSides?: boolean },
 ): void {
   const projected = cornersOf(box).map((corner) => corner.project(view.camera));
   if (projected.some(({ z }) => z > 1)) return; // the camera is so near that a corner lies behind it
@@ -81,8 +81,8 @@ export function drawDimensionBox(
     drawLine(context, corners[from]!, corners[to]!, { color: color ?? BOX_COLOR, opacity: 0.38, dash: [5, 4] });
   }
   for (const { from, to, axis, modelColor } of MEASURED_EDGES) {
-    const figure = size[axis].toFixed(1);
-    const text = color ? `${LETTERS[view.up][axis]} ${figure}` : `${figure} mm`;
+    const letter = color || view.namesAllSides ? `${LETTERS[view.up][axis]} ` : "";
+    const text = letter + size[axis].toFixed(1) + (color ? "" : " mm");
     drawMeasure(context, corners[from]!, corners[to]!, text, color ?? modelColor);
   }
 }

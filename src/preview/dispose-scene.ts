@@ -1,4 +1,4 @@
-import type { Material, Mesh, Object3D, Texture } from "three";
+import { type Material, type Mesh, type Object3D, Texture } from "three";
 
 /** Gives back what an object tree holds in the graphics card's memory: geometries, materials and their pictures. */
 export function disposeObject(root: Object3D): void {
@@ -10,7 +10,7 @@ export function disposeObject(root: Object3D): void {
   });
 }
 
-function disposeMaterial(material: Material & { map?: Texture | null }): void {
-  material.map?.dispose();
+function disposeMaterial(material: Material): void {
+  for (const value of Object.values(material)) if (value instanceof Texture) value.dispose();
   material.dispose();
 }

@@ -12,8 +12,11 @@ export function isImageAreaShown(): boolean {
   return byId("viewer-img-preview")?.classList.contains("show") ?? false;
 }
 
-/** The picture appears once it can be drawn, and only if it is still wanted then; rejects when it can't be read. */
-export async function showPicture(source: string, isWanted: () => boolean = () => true): Promise<boolean> {
+/**
+ * The picture appears once it can be drawn, and only if it is still wanted then; rejects when it can't be read. The
+ * label says what it is, if need be.
+ */
+export async function showPicture(source: string, isWanted: () => boolean = () => true, label = ""): Promise<boolean> {
   const picture = byId<HTMLImageElement>("viewer-thumb-img");
   if (!picture) return false;
   removeMediaElement();
@@ -21,18 +24,18 @@ export async function showPicture(source: string, isWanted: () => boolean = () =
   picture.src = source;
   await picture.decode();
   if (!isWanted()) return false;
-  openImageArea();
+  openImageArea(label);
   return true;
 }
 
 /** Shows an element in the place of the picture. */
-export function showMediaElement(element: HTMLElement): void {
+export function showMediaElement(element: HTMLElement, label = ""): void {
   removeMediaElement();
   const picture = byId("viewer-thumb-img");
   if (picture) picture.hidden = true;
   element.classList.add("dynamic-media");
   byId("viewer-img-preview")?.append(element);
-  openImageArea();
+  openImageArea(label);
 }
 
 export function removeMediaElement(): void {
@@ -58,7 +61,8 @@ export function hidePlaceholder(): void {
   if (placeholder) placeholder.hidden = true;
 }
 
-function openImageArea(): void {
+function openImageArea(label: string): void {
   hidePlaceholder();
+  byId("viewer-thumb-label")?.replaceChildren(label);
   byId("viewer-img-preview")?.classList.add("show");
 }

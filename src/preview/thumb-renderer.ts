@@ -6,7 +6,7 @@ import { createCheckedHandlers } from "./checked-handlers.ts";
 import { drawInSquare } from "./picture-in-square.ts";
 import { archiveMatchOf, previewRoute } from "./preview-address.ts";
 import { type MeshFormat, type PackedMesh, readMeshes } from "./read-meshes.ts";
-import type { ThumbnailStudio } from "./thumbnail-studio.ts";
+import type { ThumbnailLook, ThumbnailStudio } from "./thumbnail-studio.ts";
 import { upAxisOf } from "./up-axis.ts";
 
 export const defaultThumbnailSize = 220;
@@ -37,6 +37,7 @@ export async function renderThumbnail(
   extension: string,
   size = defaultThumbnailSize,
   signal?: AbortSignal,
+  look?: ThumbnailLook,
 ): Promise<string | null> {
   studio ??= openStudio();
   const opened = await studio;
@@ -46,7 +47,7 @@ export async function renderThumbnail(
     const subject = await task;
     if (!subject) return null;
     if ("picture" in subject) return drawInSquare(subject.picture, size, { ...subject, quality: JPEG_QUALITY });
-    return opened.takePicture(subject.meshes, upAxisOf(extension), size).toDataURL("image/jpeg", JPEG_QUALITY);
+    return opened.takePicture(subject.meshes, upAxisOf(extension), size, look).toDataURL("image/jpeg", JPEG_QUALITY);
   } catch {
     return null; // the caller has something else to show
   }

@@ -28,7 +28,10 @@ export function releaseFocus(element: HTMLElement | null): void {
   if (!trap) return;
   element.removeEventListener("keydown", trap.keepInside);
   traps.delete(element);
-  if (trap.focusBefore?.isConnected) (trap.focusBefore as HTMLElement).focus();
+  const { focusBefore } = trap;
+  // The page itself can't be focused. Left alone, a control that is hidden now would still get the next keys.
+  if (focusBefore === document.body) (document.activeElement as HTMLElement | null)?.blur();
+  else if (focusBefore?.isConnected) (focusBefore as HTMLElement).focus();
 }
 
 /** Lets Enter and Space click an element that is no button by itself. */

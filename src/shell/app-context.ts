@@ -99,6 +99,12 @@ export interface SharedActions {
   openSmartFolderMenu(event: MouseEvent, smartView: Collection): void;
   openTagMenu(event: MouseEvent, tag: string): void;
 
+  /** The asset whose card is under the pointer. */
+  getHoveredAssetId(): string | null;
+  setModelRating(asset: Asset, rating: number): unknown;
+  /** Shows a picture as large as the window. */
+  openLightbox(address: string): void;
+
   /** Asks first, then moves the asset to the trash. */
   deleteModel(id: string, name: string): Promise<void>;
   canOpenInSlicer(asset: Asset): boolean;
@@ -208,6 +214,9 @@ export const standBy: Readonly<AppContext> = {
   openCollectionMenu: nothing,
   openSmartFolderMenu: nothing,
   openTagMenu: nothing,
+  getHoveredAssetId: none,
+  setModelRating: nothing,
+  openLightbox: nothing,
 
   deleteModel: async () => {},
   canOpenInSlicer: () => false,

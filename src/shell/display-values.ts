@@ -25,6 +25,19 @@ export function formatBytes(sizeBytes: number | null | undefined): string {
   return sizeBytes < MB ? `${(sizeBytes / KB).toFixed(1)} KB` : `${(sizeBytes / MB).toFixed(2)} MB`;
 }
 
+const UNITS = ["B", "KB", "MB", "GB", "TB"] as const;
+
+/** A size of any magnitude in few characters: 0 B, 1.5 KB, 213 GB. */
+export function formatSize(sizeBytes: number): string {
+  let value = Number.isFinite(sizeBytes) && sizeBytes > 0 ? sizeBytes : 0;
+  let unit = 0;
+  while (value >= KB && unit < UNITS.length - 1) {
+    value /= KB;
+    unit += 1;
+  }
+  return `${unit === 0 ? value : value.toFixed(value >= 10 ? 0 : 1)} ${UNITS[unit]}`;
+}
+
 /** The members of a list that hold something; none for anything that is no list. */
 export function compactList<Member>(list: readonly Member[] | null | undefined): NonNullable<Member>[] {
   return Array.isArray(list) ? list.filter(Boolean) : [];

@@ -1,7 +1,11 @@
 import { releaseFocus, trapFocus } from "./a11y.ts";
 
-/** A dialog of the page document: it keeps the focus while it is open, and closes by Escape or a click beside it. */
+/**
+ * A dialog of the page document: it keeps the focus while it is open, and closes by Escape or a click beside it. A
+ * backdrop with the class `layer` shows while it has the class `open`, any other while it isn't hidden.
+ */
 export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = {}) {
+  const isLayer = overlay.classList.contains("layer");
   const box = overlay.querySelector<HTMLElement>('[role="dialog"]');
   if (box) box.tabIndex = -1; // a click on its text then keeps the focus inside, and so the keys
   // A press that began in the box, such as marking a text, is no click on the backdrop, wherever it ends.
@@ -17,19 +21,33 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
     event.preventDefault();
     close();
   });
-  return { open, close };
+  return { open, close, isOpen };
 
   function open(firstControl?: HTMLElement | null): void {
-    overlay.hidden = false;
+    show(true);
     trapFocus(overlay);
     firstControl?.focus();
   }
 
   function close(): void {
-    if (overlay.hidden) return;
+    if (!isOpen()) return;
     releaseFocus(overlay);
-    overlay.hidden = true;
+    show(false);
     onClose();
+  }
+
+  function isOpen(): boolean {
+    return isLayer ? overlay.classList.contains("open") : !overlay.hidden;
+  }
+
+  function show(isShown: boolean): void {
+    if (!isLayer) {
+      overlay.hidden = !isShown;
+      return;
+    }
+    overlay.classList.toggle("open", isShown);
+    if (isShown) overlay.removeAttribute("aria-hidden");
+    else overlay.setAttribute("aria-hidden", "true");
   }
 }
 

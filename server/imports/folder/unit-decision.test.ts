@@ -33,7 +33,7 @@ test("a unit's decision key tells its name and its files, in any order and lette
 /** An asset with the content of a file that is to be imported, and what is decided about that file. */
 async function decideAgainst(
   asset: (folders: { downloads: string; source: string }) => Partial<Record<keyof CatalogRow, unknown>>,
-  { name = "new.stl", others = [] as string[], choice = "" } = {},
+  { name = "new.stl", others = [] as string[], choice = "", choiceByItem = "" } = {},
 ) {
   const { dirs, dataDir } = createLibraryFolder();
   const folderPath = join(dataDir, "in");
@@ -42,7 +42,8 @@ async function decideAgainst(
   const { files = [], ...row } = asset({ downloads: dirs.downloads, source });
   const record = { id: "old", name: "Old", fileHash: hashFileSHA256(source), ...row, files: JSON.stringify(files) };
   const unit = describeImportUnit({ projectName: null, filePaths, sourceRoot: folderPath }, "key");
-  const duplicateDecisions = { [folderDuplicateDecisionKey(folderPath, null, filePaths)]: choice };
+  const decisionKey = folderDuplicateDecisionKey(folderPath, null, filePaths);
+  const duplicateDecisions = { [decisionKey]: choice, [unit.itemId]: choiceByItem };
   const catalog = createLocalImportCatalog([record as CatalogRow]);
   return decideFolderUnit({ dirs, catalog }, { folderPath, duplicateDecisions }, unit);
 }
@@ -103,6 +104,7 @@ test("the user's choice holds where there is something to choose about", async (
     originalDecision: "review",
     existing: { id: "old" },
   });
+  expect(await decideAgainst(copied, { choiceByItem: "keep_both" })).toMatchObject({ userDecision: "keep_both" });
   expect(await decideAgainst(copied, { choice: "delete" })).toMatchObject({ ...REUSED, userDecision: null });
   expect(await decideAgainst(() => ({ fileHash: null }), { choice: "reuse_existing" })).toMatchObject({
     decision: "create",

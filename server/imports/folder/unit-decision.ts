@@ -51,7 +51,9 @@ export async function decideFolderUnit(
   const policy = decideLocalImport({ catalog, fingerprint, name: unit.name, sourceHash, verifiedContentMatch });
   const existing = policy.existing ?? policy.conflicts[0] ?? null;
   const decisionKey = folderDuplicateDecisionKey(folderPath, unit.projectName, unit.filePaths);
-  const userDecision = existing && requestedDuplicateDecision({ duplicateDecisions }, decisionKey);
+  // Whoever previews files through the desktop sees the plan's items only, and answers with their keys.
+  const answer = (key: string) => requestedDuplicateDecision({ duplicateDecisions }, key);
+  const userDecision = existing && (answer(decisionKey) ?? answer(unit.itemId));
   const original = { decision: policy.kind, reason: policy.reason };
   return {
     ...(userDecision ? REASON_OF_CHOICE[userDecision] : original),

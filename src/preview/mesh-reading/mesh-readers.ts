@@ -1,4 +1,5 @@
 import { BufferGeometry, MeshBasicMaterial, type Object3D } from "three";
+import { readBuffersInside } from "./gltf-buffers.ts";
 import type { Surface } from "./packed-mesh.ts";
 import { readMeshParts } from "./packed-parts.ts";
 import { type ObjectSettings, surfaceOfGeometry, surfacesOfObject } from "./surfaces.ts";
@@ -64,9 +65,7 @@ async function readGltf(bytes: ArrayBuffer, address: string): Promise<Iterable<S
   const { GLTFLoader } = await import("three/addons/loaders/GLTFLoader.js");
   const loader = new GLTFLoader();
   loader.register((parser) => {
-    const loadBuffer = parser.loadBuffer.bind(parser);
-    // The page's rules forbid to fetch a data address.
-    parser.loadBuffer = async (index) => dataOfAddress(parser.json.buffers[index].uri) ?? loadBuffer(index);
+    readBuffersInside(parser);
     // Nobody sees the materials, so none is read, and no picture with it.
     return { name: "WITHOUT_MATERIALS", loadMaterial: async () => new MeshBasicMaterial() };
   });
@@ -86,13 +85,6 @@ async function readUsd(bytes: ArrayBuffer): Promise<Iterable<Surface>> {
 function inOwnUnits(scene: Object3D): Object3D {
   scene.scale.setScalar(1);
   return scene;
-}
-
-function dataOfAddress(address = ""): ArrayBuffer | null {
-  const [, encoding, data] = /^data:[^,]*?(;base64)?,(.*)$/s.exec(address) ?? [];
-  if (data === undefined) return null;
-  const characters = encoding ? atob(data) : unescape(data);
-  return Uint8Array.from(characters, (character) => character.charCodeAt(0)).buffer;
 }
 
 function textOf(bytes: ArrayBuffer): string {

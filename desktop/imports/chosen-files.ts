@@ -1,0 +1,51 @@
+import { stat } from "node:fs/promises";
+import { extname, resolve } from "node:path";
+import { EXT_MAP } from "../../common/asset-types.ts";
+import { isPlainRecord } from "../../common/exact-record.ts";
+
+/** A file that the user has dropped or picked, as it lies on the disk. */
+export interface ChosenFile {
+  path: string;
+  /** As the page shows it. */
+  name: string;
+  size: number;
+}
+
+const MAX_FILES = 10_000;
+/** Programs, which no library needs, and packages, which have an import of their own. */
+const REFUSED_EXTENSIONS = ["", "exe", "bat", "cmd", "sh", "ps1", "msi", "dll", "com", "productpack"];
+
+const wrongCount = () => new Error("Select between 1 and 10,000 files.");
+const fileIsGone = () => new Error("A selected file is no longer available.");
+const notAFile = () => new Error("Only regular files can use the file import picker.");
+const fileChanged = () => new Error("A selected file changed before import. Select it again.");
+const typeRefused = () => new Error("This file type must use its dedicated import flow or is not allowed.");
+const typeUnknown = (extension: string) =>
+  Object.assign(
+    new Error(`.${extension} is not supported yet. Keep the original file and choose a supported format.`),
+    { code: "IMPORT_FORMAT_UNSUPPORTED" },
+  );
+
+export function requireFileList(files: unknown): readonly unknown[] {
+  if (!Array.isArray(files) || files.length === 0 || files.length > MAX_FILES) throw wrongCount();
+  return files;
+}
+
+/** Looks at each file, and fails when one of them can't be imported. */
+export async function examineChosenFiles(files: readonly unknown[]): Promise<ChosenFile[]> {
+  const examined: ChosenFile[] = [];
+  for (const file of files) examined.push(await examine(isPlainRecord(file) ? file : {}));
+  return examined;
+}
+
+async function examine({ path, name, size }: Record<string, unknown>): Promise<ChosenFile> {
+  if (typeof path !== "string" || typeof name !== "string" || !path || !name) throw fileIsGone();
+  const file = { path: resolve(path), name, size: Number(size) };
+  const found = await stat(file.path);
+  if (!found.isFile()) throw notAFile();
+  if (found.size !== file.size) throw fileChanged();
+  const extension = extname(name).slice(1).toLowerCase();
+  if (REFUSED_EXTENSIONS.includes(extension)) throw typeRefused();
+  if (!EXT_MAP[extension]) throw typeUnknown(extension);
+  return file;
+}

@@ -1,0 +1,153 @@
+import { createReadStream } from "node:fs";
+import { type ClientRequest, type IncomingMessage, request as openRequest } from "node:http";
+import { pipeline } from "node:stream/promises";
+import { copiedPercent } from "./copied-percent.ts";
+
+/** How the desktop process asks the server that runs inside it. */
+export interface LocalApi {
+  /** Fails with the server's own message and code when it refuses. */
+  localApiJson<Answer>(method: Method, apiPath: string, payload?: unknown, options?: JsonOptions): Promise<Answer>;
+  /** Sends a file as it is. `size` is what the file system has just told. */
+  localApiUploadFile<Answer>(apiPath: string, filePath: string, size: number, options?: UploadOptions): Promise<Answer>;
+}
+
+type Method = "GET" | "POST" | "PATCH" | "DELETE";
+
+interface JsonOptions {
+  signal?: AbortSignal;
+  /** For how long nothing may move on the connection; 0 is for ever. */
+  timeoutMs?: number;
+}
+
+interface UploadOptions {
+  signal?: AbortSignal;
+  onProgress?: (progress: UploadProgress) => void;
+}
+
+export interface UploadProgress {
+  phase: "uploading";
+  bytes: number;
+  totalBytes: number;
+  percent: number;
+}
+
+interface Exchange {
+  method: string;
+  apiPath: string;
+  contentType: string;
+  contentLength: number;
+  timeoutMs: number;
+  timeoutMessage: string;
+  signal?: AbortSignal;
+  maxAnswerLength?: number;
+  sendBody: (request: ClientRequest) => unknown;
+}
+
+const JSON_TIMEOUT_MS = 30_000;
+const UPLOAD_TIMEOUT_MS = 30 * 60_000;
+const MAX_UPLOAD_ANSWER_LENGTH = 4 * 1024 * 1024;
+
+const importCancelled = () => Object.assign(new Error("Import was cancelled."), { code: "IMPORT_CANCELLED" });
+const answerTooLarge = () => new Error("Local import service response was too large.");
+const invalidJson = (status: number) => new Error(`Local import service returned invalid JSON (${status}).`);
+const refusal = (status: number, { error, code, detail = null }: { error?: string; code?: string; detail?: unknown }) =>
+  Object.assign(new Error(error || `Local import service failed (${status}).`), {
+    code: code || "LOCAL_IMPORT_SERVICE_ERROR",
+    status,
+    detail,
+  });
+
+/** The write token goes to one address only: under the name "localhost" another program may be listening. */
+export function createLocalApi({ port, writeToken }: { port: number; writeToken: string }): LocalApi {
+  return { localApiJson, localApiUploadFile };
+
+  async function localApiJson<Answer>(
+    method: Method,
+    apiPath: string,
+    payload: unknown = null,
+    { signal, timeoutMs = JSON_TIMEOUT_MS }: JsonOptions = {},
+  ): Promise<Answer> {
+    const body = payload === null ? "" : JSON.stringify(payload);
+    return exchange({
+      method,
+      apiPath,
+      contentType: "application/json",
+      contentLength: Buffer.byteLength(body),
+      timeoutMs,
+      timeoutMessage: "Local import service timed out.",
+      signal,
+      sendBody: (request) => request.end(body),
+    });
+  }
+
+  async function localApiUploadFile<Answer>(
+    apiPath: string,
+    filePath: string,
+    size: number,
+    { signal, onProgress }: UploadOptions = {},
+  ): Promise<Answer> {
+    return exchange({
+      method: "POST",
+      apiPath,
+      contentType: "application/octet-stream",
+      contentLength: size,
+      timeoutMs: UPLOAD_TIMEOUT_MS,
+      timeoutMessage: "ProductPack upload timed out.",
+      signal,
+      maxAnswerLength: MAX_UPLOAD_ANSWER_LENGTH,
+      sendBody: (request) => pipeline(createReadStream(filePath), reportProgress, request),
+    });
+
+    async function* reportProgress(chunks: AsyncIterable<Buffer>) {
+      let bytes = 0;
+      for await (const chunk of chunks) {
+        bytes += chunk.length;
+        onProgress?.({ phase: "uploading", bytes, totalBytes: size, percent: copiedPercent(bytes, size) });
+        yield chunk;
+      }
+    }
+  }
+
+  async function exchange<Answer>({ method, apiPath, signal, timeoutMs, ...details }: Exchange): Promise<Answer> {
+    const headers = {
+      Accept: "application/json",
+      "Content-Type": details.contentType,
+      "Content-Length": details.contentLength,
+      "X-Local-Token": writeToken,
+    };
+    try {
+      return await new Promise<Answer>((resolve, reject) => {
+        // A connection of its own each time: a kept one may be closed by the server just when it is used again.
+        const address = { host: "127.0.0.1", port, path: apiPath, agent: false };
+        const request = openRequest({ ...address, method, headers, signal, timeout: timeoutMs }, (response) => {
+          readAnswer<Answer>(response, details.maxAnswerLength).then(resolve, reject);
+        });
+        request.on("timeout", () => request.destroy(new Error(details.timeoutMessage)));
+        request.on("error", reject);
+        Promise.resolve(details.sendBody(request)).catch(reject);
+      });
+    } catch (error) {
+      throw signal?.aborted ? importCancelled() : error;
+    }
+  }
+}
+
+async function readAnswer<Answer>(response: IncomingMessage, maxLength = Number.POSITIVE_INFINITY): Promise<Answer> {
+  const status = response.statusCode ?? 500;
+  let text = "";
+  for await (const piece of response.setEncoding("utf8")) {
+    text += piece;
+    if (text.length > maxLength) throw answerTooLarge();
+  }
+  const answer = parseAnswer(text, status);
+  if (status >= 400) throw refusal(status, Object(answer));
+  return answer as Answer;
+}
+
+function parseAnswer(text: string, status: number): unknown {
+  try {
+    return text ? JSON.parse(text) : {};
+  } catch {
+    throw invalidJson(status);
+  }
+}

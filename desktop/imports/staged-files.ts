@@ -1,0 +1,62 @@
+import { mkdir } from "node:fs/promises";
+import { join, parse } from "node:path";
+import { freeNameWithNumber } from "../../server/files/free-name.ts";
+import type { ChosenFile } from "./chosen-files.ts";
+import { copiedPercent } from "./copied-percent.ts";
+import type { LocalImportRequest } from "./local-import-request.ts";
+import { copyLocalImportFile, preparationCancelled } from "./staging.ts";
+import { safeImportTicketName } from "./staging-name.ts";
+
+export interface StagingProgress {
+  /** The file that is being copied. */
+  filename: string;
+  /** Of all files. */
+  bytes: number;
+  percent: number;
+  /** Those that are done. */
+  files: number;
+}
+
+/** A new collection is named after the folder that is imported. */
+const IMPORT_FOLDER = "Imported files";
+
+/** Copies files into a folder below `staging` that the server can import, and answers that folder. */
+export async function stageChosenFiles(
+  staging: string,
+  files: readonly ChosenFile[],
+  { mode, name }: Pick<LocalImportRequest, "mode" | "name">,
+  { signal, onProgress }: { signal: AbortSignal; onProgress: (progress: StagingProgress) => void },
+): Promise<string> {
+  const importFolder = join(staging, IMPORT_FOLDER);
+  // A folder in the imported one becomes one asset, a file in it an asset of its own.
+  const target = mode === "attach" ? join(importFolder, projectFolderName(name, files[0]!)) : importFolder;
+  await mkdir(target, { recursive: true });
+
+  const totalBytes = files.reduce((sum, { size }) => sum + size, 0);
+  const takenNames = new Set<string>();
+  let bytes = 0;
+  for (const [index, file] of files.entries()) {
+    if (signal.aborted) throw preparationCancelled();
+    await copyLocalImportFile(file.path, join(target, takeFreeName(file.name, takenNames)), {
+      signal,
+      onProgress: (chunkBytes) => {
+        bytes += chunkBytes;
+        onProgress({ filename: file.name, bytes, files: index, percent: copiedPercent(bytes, totalBytes) });
+      },
+    });
+  }
+  return importFolder;
+}
+
+/** The page shows it in the plan, and the import looks for assets of that name. */
+function projectFolderName(name: string, firstFile: ChosenFile): string {
+  if (!name) return parse(safeImportTicketName(firstFile.name)).name;
+  return safeImportTicketName(name.replace(/[:/\\]/g, "_")); // no path: "Lamp 1/2" isn't called "2"
+}
+
+/** Many file systems take "Part.stl" and "part.STL" for one file. */
+function takeFreeName(name: string, takenNames: Set<string>): string {
+  const free = freeNameWithNumber(safeImportTicketName(name), (candidate) => takenNames.has(candidate.toLowerCase()));
+  takenNames.add(free.toLowerCase());
+  return free;
+}

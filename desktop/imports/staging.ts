@@ -1,0 +1,49 @@
+import { createReadStream, createWriteStream } from "node:fs";
+import { rm } from "node:fs/promises";
+import { pipeline } from "node:stream/promises";
+
+/** What must stay free beyond the copies. */
+const DEFAULT_TEMP_SAFETY_BYTES = 256 * 1024 * 1024;
+/** Larger than usual, since the page is told of each piece. */
+const PIECE_BYTES = 1024 * 1024;
+
+export const preparationCancelled = () =>
+  Object.assign(new Error("Import preparation was cancelled."), { code: "IMPORT_CANCELLED" });
+const tooLittleSpace = (space: { requiredBytes: number; availableBytes: number; safetyBytes: number }) =>
+  Object.assign(new Error("Not enough temporary disk space. Free space or import fewer files."), {
+    code: "IMPORT_DISK_SPACE_LOW",
+    ...space,
+  });
+
+/** Refuses copies that don't fit. Where free space can't be measured (null), they are tried. */
+export function assertTemporarySpace(requiredBytes: number, availableBytes: number | null): void {
+  const safetyBytes = DEFAULT_TEMP_SAFETY_BYTES;
+  if (availableBytes === null || availableBytes >= requiredBytes + safetyBytes) return;
+  throw tooLittleSpace({ requiredBytes, availableBytes, safetyBytes });
+}
+
+/** Copies into a new file. When it fails, what it has written so far stays until the staging folder goes. */
+export async function copyLocalImportFile(
+  sourcePath: string,
+  destinationPath: string,
+  { signal, onProgress }: { signal?: AbortSignal; onProgress?: (chunkBytes: number) => void } = {},
+): Promise<void> {
+  const source = createReadStream(sourcePath, { highWaterMark: PIECE_BYTES });
+  try {
+    await pipeline(source, countBytes, createWriteStream(destinationPath, { flags: "wx" }), { signal });
+  } catch (error) {
+    throw signal?.aborted ? preparationCancelled() : error;
+  }
+
+  async function* countBytes(chunks: AsyncIterable<Buffer>) {
+    for await (const chunk of chunks) {
+      onProgress?.(chunk.length);
+      yield chunk;
+    }
+  }
+}
+
+/** What can't be removed now goes at the next start. */
+export async function removeStaging(folder: string): Promise<void> {
+  await rm(folder, { recursive: true, force: true }).catch(() => {});
+}

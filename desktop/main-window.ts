@@ -1,0 +1,81 @@
+import { fileURLToPath } from "node:url";
+import { builtFolder } from "../server/files/built.ts";
+import type { DesktopContext } from "./desktop-context.ts";
+import { readConfigMain, writeConfigMain } from "./desktop-settings.ts";
+import type { MainWindow, Tray } from "./toolkit/platform.ts";
+import { APP_ORIGIN } from "./web-boundary.ts";
+
+export interface MainWindowOptions extends Pick<DesktopContext, "platform" | "folders" | "mt"> {
+  /** Null where there is none: then the program ends with its window. */
+  tray: () => Tray | null;
+  /** Whether an import would break off if the program ended now. */
+  isImporting: () => Promise<boolean>;
+  origin?: string;
+}
+
+const builtPath = (path: string) => fileURLToPath(new URL(path, builtFolder));
+
+/** The one window of the program. `current` is null before `open` and after the window was closed for good. */
+export function createMainWindow({ platform, folders, mt, tray, isImporting, origin = APP_ORIGIN }: MainWindowOptions) {
+  let window: MainWindow | null = null;
+  let isAsking = false;
+  return { current: () => window, open };
+
+  /** Shows the application's page. The channels of the page must have their handlers by now. */
+  async function open(): Promise<void> {
+    window = await platform.createWindow({
+      width: 1440,
+      height: 900,
+      minWidth: 960,
+      minHeight: 600,
+      title: mt("windowTitle"),
+      icon: builtPath("app/logo.ico"),
+      origin,
+      pageScript: builtPath("desktop/page/desktop-bridge.js"),
+    });
+    window.onClose(() => {
+      const icon = tray();
+      if (icon) closeToTray(icon);
+      else void closeForGood();
+      return false; // only quitting closes it
+    });
+    window.on("closed", () => {
+      window = null;
+      if (!tray()) platform.app.quit(); // it can go without having asked, when the page hangs
+    });
+    await window.load(`${origin}/`);
+  }
+
+  function closeToTray(icon: Tray): void {
+    const { closeAction, closeToTrayNoticeShown } = readConfigMain(folders.data);
+    if (closeAction === "quit") {
+      platform.app.quit();
+      return;
+    }
+    window?.hide();
+    if (closeToTrayNoticeShown) return;
+    icon.balloon("Plivora", mt("closeToTrayNotice"));
+    writeConfigMain(folders.data, { closeToTrayNoticeShown: true });
+  }
+
+  async function closeForGood(): Promise<void> {
+    if (isAsking) return;
+    isAsking = true;
+    const mustStay = await isToStayForImport().catch(() => false); // a question that can't be asked locks nobody in
+    isAsking = false;
+    if (!mustStay) platform.app.quit();
+  }
+
+  async function isToStayForImport(): Promise<boolean> {
+    if (!(await isImporting())) return false;
+    const pressed = await platform.dialogs.message(window, {
+      type: "warning",
+      title: mt("quitImportTitle"),
+      message: mt("quitImportMessage"),
+      buttons: [mt("quitImportQuit"), mt("quitImportStay")],
+      defaultId: 1,
+      cancelId: 1,
+    });
+    return pressed === 1;
+  }
+}

@@ -1,0 +1,42 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, realpathSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { ARCHIVE_SAFETY_DEFAULTS } from "../../server/files/archive-safety.ts";
+import { baseNameOf } from "../../server/formats/drag-file.ts";
+import { getCachedZip } from "../../server/formats/zip-cache.ts";
+import type { DesktopContext } from "../desktop-context.ts";
+import { desktopPathSyntax, isSameDesktopPath } from "../desktop-targets.ts";
+import type { Sender } from "../toolkit/platform.ts";
+
+/**
+ * Unpacks a file, from its archive's path, "::" and its name in there, and answers where it lies now. Null when the
+ * archive has no such file or the user doesn't allow to read it.
+ */
+export async function extractArchiveMember(
+  from: Sender,
+  address: string,
+  { grants, folders }: Pick<DesktopContext, "grants" | "folders">,
+): Promise<string | null> {
+  const [archivePath = "", ...rest] = address.split("::");
+  if (rest.length === 0) return null;
+  const entryName = rest.join("::");
+  const archive = await grants.authorizeDesktopTarget(from, archivePath, "file", "archive");
+  const entry = archive && (await getCachedZip(archive)).find(entryName);
+  if (!entry) return null;
+  const path = desktopExtractionFile(folders.dragTemp, entryName);
+  await writeFile(path, await entry.read(ARCHIVE_SAFETY_DEFAULTS.maxEntryBytes), { flag: "wx" });
+  return path;
+}
+
+/** A new place each time: another program may still be reading what was dragged there before. */
+function desktopExtractionFile(dragTemp: string, entryName: string): string {
+  mkdirSync(dragTemp, { recursive: true });
+  if (!isSameDesktopPath(realpathSync.native(dragTemp), dragTemp)) throw new Error("EXTRACTION_ROOT_REPARSE");
+  const folder = join(dragTemp, randomUUID());
+  const name = baseNameOf(entryName);
+  const path = join(folder, name);
+  if (["", ".", ".."].includes(name) || !desktopPathSyntax(path)) throw new Error("EXTRACTION_NAME");
+  mkdirSync(folder);
+  return path;
+}

@@ -1,0 +1,20 @@
+import { readdirSync, rmSync } from "node:fs";
+import { join } from "node:path";
+
+/** How the temporary folders begin in which copies wait for their import. */
+export const STAGING_PREFIXES = {
+  localFiles: "plivora-local-import-",
+  watchedFolder: "plivora-watch-",
+} as const;
+
+/** Removes what a killed program left there. Only for a launch that knows that no other one is importing. */
+export function removeLeftoverStaging(tempFolder: string): void {
+  const isStaging = new RegExp(`^(${Object.values(STAGING_PREFIXES).join("|")})[A-Za-z0-9]{6}$`);
+  for (const name of readdirSync(tempFolder).filter((name) => isStaging.test(name))) {
+    try {
+      rmSync(join(tempFolder, name), { recursive: true, force: true });
+    } catch {
+      // Another user's, or still in use: it costs space, but not this start.
+    }
+  }
+}

@@ -1,0 +1,141 @@
+import { join, resolve } from "node:path";
+import { fileURLToPath } from "node:url";
+import { beginSession, waitForIdentity } from "../../server/access/runtime-identity.ts";
+import { openManagedFolders } from "../../server/core/managed-folders.ts";
+import { builtFolder } from "../../server/files/built.ts";
+import type { startServer } from "../../server/server.ts";
+import type { DesktopContext, DesktopFolders } from "../desktop-context.ts";
+import { readConfigMain } from "../desktop-settings.ts";
+import { createFileGrants } from "../file-grants.ts";
+import { setupFolderPickers } from "../folder-pickers.ts";
+import { createLocalApi } from "../imports/local-api.ts";
+import { setupLocalFileImportIPC } from "../imports/local-file-import.ts";
+import { setupWatchFolderIPC } from "../imports/watch-folders.ts";
+import { createMainWindow } from "../main-window.ts";
+import { createMessageBridge } from "../message-bridge.ts";
+import { createMessages } from "../messages.ts";
+import { setupFileDrags } from "../slicers/file-drags.ts";
+import { setupFileMenu } from "../slicers/file-menu.ts";
+import { setupSlicerIPC } from "../slicers/slicers.ts";
+import type { DesktopApp, DesktopPlatform } from "../toolkit/platform.ts";
+import { createWebBoundary } from "../web-boundary.ts";
+import { admitDesktop } from "./admission.ts";
+import { reportStartupFailure } from "./failure-report.ts";
+import { removeLeftoverStaging } from "./leftover-staging.ts";
+import { assertPortFree } from "./port-probe.ts";
+import { createReentry } from "./reentry.ts";
+import type { StartupStage } from "./startup-diagnostic.ts";
+
+export interface DesktopLaunch {
+  platform: DesktopPlatform;
+  /** What writers on this computer must show to the server. */
+  writeToken: string;
+  port?: number;
+}
+
+/** What the page may ask of the desktop process, in the order in which it is set up. */
+const SETUPS: readonly ((context: DesktopContext) => void)[] = [
+  setupSlicerIPC,
+  setupFileMenu,
+  setupFileDrags,
+  setupFolderPickers,
+  setupLocalFileImportIPC,
+];
+
+/**
+ * Brings the program up, from the check of its own files to its window. A start that fails says why and ends the program;
+ * one that isn't needed, since the same program runs already, ends without a word.
+ */
+export async function startDesktop({ platform, writeToken, port = 3456 }: DesktopLaunch): Promise<void> {
+  const { app } = platform;
+  const mt = createMessages(app.locale);
+  const data = dataFolder(app);
+  let stage: StartupStage = "APP_READY";
+  let server: Awaited<ReturnType<typeof startServer>> | undefined;
+  app.on("before-quit", () => void server?.stop());
+  try {
+    await runStages();
+  } catch (error) {
+    process.exitCode = 1;
+    await reportStartupFailure(error, stage, { platform, data, mt }).catch(() => {}); // no dialog can be shown
+    app.quit();
+  }
+
+  async function runStages(): Promise<void> {
+    stage = "ADMISSION";
+    const reentry = createReentry(app);
+    const application = fileURLToPath(builtFolder);
+    const build = await admitDesktop({
+      application,
+      packaged: app.packaged,
+      version: app.version,
+      env: process.env,
+      port,
+      acquireLock: (build) => reentry.acquireLock(build, { profile: app.folders.userData, data, application }),
+    });
+    if (!build) return app.quit();
+
+    stage = "DATA_DIRECTORY";
+    const { downloads } = openManagedFolders(readConfigMain(data), data);
+
+    stage = "IPC_SETUP";
+    const { mainWindow, startWatching } = setUpMainWindow({
+      data,
+      downloads,
+      dragTemp: join(app.folders.temp, "plivora-drag"),
+    });
+
+    stage = "SERVER_IMPORT";
+    await assertPortFree(port);
+    removeLeftoverStaging(app.folders.temp);
+    beginSession(build);
+    // Loaded only now: until the build was checked, any of its files could be a broken one.
+    const { startServer } = await import("../../server/server.ts");
+    const isTestDb = process.env.PLIVORA_TEST_DB === "1";
+    server = await startServer({ port, dataDir: data, isTestDb, writeToken });
+
+    stage = "SERVER_IDENTITY";
+    await waitForIdentity(15_000, port);
+
+    stage = "WATCH_FOLDERS";
+    startWatching();
+
+    stage = "WINDOW";
+    await mainWindow.open();
+    reentry.honour(mainWindow.current);
+  }
+
+  function setUpMainWindow(folders: DesktopFolders) {
+    const origin = `http://127.0.0.1:${port}`;
+    const window = createMainWindow({
+      platform,
+      folders,
+      mt,
+      tray: () => null,
+      isImporting: async () => server?.isImporting() ?? false,
+      origin,
+    });
+    const shared = { ...platform, mainWindow: window.current, folders, mt, writeToken, origin };
+    const { isTrustedAppRenderer } = createWebBoundary(shared);
+    const messages = createMessageBridge({ ...shared, isTrustedAppRenderer, ipcDenied: mt("ipcDenied") });
+    const grants = createFileGrants({ ...shared, isTrustedAppRenderer });
+    const context = {
+      ...createLocalApi({ port, writeToken }),
+      platform,
+      messages,
+      grants,
+      folders,
+      mainWindow: window.current,
+      isTrustedAppRenderer,
+      mt,
+    };
+    for (const setUp of SETUPS) setUp(context);
+    return { mainWindow: window, startWatching: setupWatchFolderIPC(context) };
+  }
+}
+
+/** Never the folder of a build in its sources: the next build clears it. */
+function dataFolder({ packaged, folders }: DesktopApp): string {
+  const { PLIVORA_DATA_DIR, PORTABLE_EXECUTABLE_DIR } = process.env;
+  return resolve(PLIVORA_DATA_DIR || (packaged && PORTABLE_EXECUTABLE_DIR) || folders.userData);
+}

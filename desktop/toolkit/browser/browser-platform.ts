@@ -1,0 +1,75 @@
+import { EventEmitter } from "node:events";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { openWithSystem, showInFileManager } from "../../../server/core/outside-programs.ts";
+import type { DesktopApp, DesktopPlatform } from "../platform.ts";
+import { type BrowserProcess, startBrowser, startIfProfileIsFree } from "./browser-process.ts";
+import { openBrowserWindow } from "./browser-window.ts";
+import { findBrowser } from "./find-browser.ts";
+import { takeInstanceLock } from "./instance-lock.ts";
+import { createPageChannels } from "./page-channels.ts";
+import { createWebSession } from "./web-session.ts";
+import { chooseFromMenu, zenityDialogs } from "./zenity-dialogs.ts";
+
+export interface BrowserPlatformOptions {
+  version: string;
+  packaged: boolean;
+  /** The user's own folder for this program; the browser keeps its profile in there. */
+  userData: string;
+  /** Ends the process. */
+  exit?: () => void;
+}
+
+/** A desktop without a toolkit: a browser of the Chromium family that is installed anyway shows the window. */
+export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopPlatform {
+  const { version, packaged, userData, exit = process.exit } = options;
+  const profile = join(userData, "browser");
+  const events = new EventEmitter();
+  const channels = createPageChannels();
+  const { session, rules } = createWebSession();
+  let browser: Promise<BrowserProcess> | undefined;
+  let isQuitting = false;
+
+  const app: DesktopApp = {
+    version,
+    packaged,
+    locale: Intl.DateTimeFormat().resolvedOptions().locale,
+    folders: { userData, temp: tmpdir() },
+    ready: async () => {
+      // When another launch uses the profile, that one has a window, so there could be one here too.
+      const started = await startIfProfileIsFree(findBrowser(), profile);
+      if (started) browser = Promise.resolve(started);
+    },
+    lock: (folder, data) => takeInstanceLock(folder, data, (received) => events.emit("second-instance", received)),
+    quit: () => void quit(),
+    on: (event: string, callback: (data: unknown) => void) => {
+      events.on(event, callback);
+      return () => events.off(event, callback);
+    },
+  };
+  return {
+    app,
+    session,
+    bridge: channels,
+    dialogs: zenityDialogs,
+    shell: { openPath: openWithSystem, reveal: showInFileManager },
+    startDrag: null,
+    createWindow: async (window) => openBrowserWindow(await runningBrowser(), window, { rules, channels }),
+    createTray: () => null,
+    popupMenu: (_owner, items) => void chooseFromMenu(items).catch((error) => console.error(error.message)),
+  };
+
+  function runningBrowser(): Promise<BrowserProcess> {
+    browser ??= startBrowser(findBrowser(), profile);
+    return browser;
+  }
+
+  async function quit(): Promise<void> {
+    if (isQuitting) return;
+    isQuitting = true;
+    events.emit("before-quit");
+    const running = await browser?.catch(() => undefined);
+    await running?.stop();
+    exit();
+  }
+}

@@ -1,0 +1,97 @@
+import { EventEmitter } from "node:events";
+import type { MainWindow, WindowOptions } from "../platform.ts";
+import { createBrowserPage } from "./browser-page.ts";
+import type { BrowserProcess } from "./browser-process.ts";
+import { type DevToolsSession, tell } from "./devtools.ts";
+import type { PageChannels } from "./page-channels.ts";
+import { interceptRequests } from "./request-interception.ts";
+import { type SessionRules, setPermissions } from "./web-session.ts";
+import { createWindowBounds } from "./window-bounds.ts";
+import { askBeforeClosing } from "./window-closing.ts";
+
+export interface BrowserWindow extends MainWindow {
+  readonly session: DevToolsSession;
+}
+
+const LONGEST_OPENING_MS = 15_000;
+
+/** Opens the browser's one window: without an address bar, and with every rule in force before its first page loads. */
+export async function openBrowserWindow(
+  browser: BrowserProcess,
+  options: WindowOptions,
+  { rules, channels }: { rules: SessionRules; channels: PageChannels },
+): Promise<BrowserWindow> {
+  const { origin, pageScript: windowScript } = options;
+  await setPermissions(browser.devTools.browser, rules);
+  const { sessionId, targetId } = await openAppWindow(browser, options);
+  const session = browser.devTools.session(sessionId);
+  const events = new EventEmitter();
+  let mayClose = () => true;
+  let destroyed = false;
+  browser.devTools.browser.on("Target.detachedFromTarget", (detached) => {
+    if (detached.sessionId === sessionId) end();
+  });
+  browser.ended.then(end);
+
+  const page = await createBrowserPage({ session, frameId: targetId, origin, windowScript, channels });
+  await interceptRequests({ session, page, origin, rules, channels });
+  await askBeforeClosing(session, targetId, () => mayClose());
+  const bounds = await createWindowBounds(browser.devTools.browser, session, targetId, options);
+  await session.send("Runtime.runIfWaitingForDebugger");
+
+  return {
+    session,
+    page,
+    get destroyed() {
+      return destroyed;
+    },
+    load,
+    hide: bounds.minimize,
+    bringForward: () => void bounds.unminimize().then(() => tell(session, "Page.bringToFront")),
+    onClose: (decide) => {
+      mayClose = decide;
+    },
+    on: (event, callback) => {
+      events.on(event, callback);
+      return () => events.off(event, callback);
+    },
+  };
+
+  function end(): void {
+    if (destroyed) return;
+    destroyed = true;
+    events.emit("closed");
+  }
+
+  async function load(url: string): Promise<void> {
+    const loaded = new Promise((resolve) => session.once("Page.loadEventFired", resolve));
+    const { errorText } = await session.send("Page.navigate", { url });
+    if (errorText) throw new Error(`${url} can't be shown: ${errorText}`);
+    await Promise.race([loaded, browser.ended]);
+  }
+}
+
+/**
+ * The window opens with an empty page, since its first one would be asked for before any rule holds. Every further
+ * window, whoever wants it, is closed at once.
+ */
+async function openAppWindow({ devTools, openAppWindow: open }: BrowserProcess, options: WindowOptions) {
+  const { browser, session } = devTools;
+  const opened = new Promise<{ sessionId: string; targetId: string }>((resolve, reject) => {
+    const timer = setTimeout(() => reject(new Error("The browser opens no window.")), LONGEST_OPENING_MS);
+    let isOpen = false;
+    browser.on("Target.attachedToTarget", ({ sessionId, targetInfo: { type, url, targetId } }) => {
+      const isWindow = type === "page" && !url.startsWith("devtools:");
+      if (isWindow && !isOpen) {
+        isOpen = true;
+        clearTimeout(timer);
+        return resolve({ sessionId, targetId });
+      }
+      tell(session(sessionId), "Runtime.runIfWaitingForDebugger"); // closed while it waits, it would hang its opener
+      if (isWindow) tell(browser, "Target.closeTarget", { targetId });
+    });
+  });
+  await browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  open(`data:text/html,<title>${encodeURIComponent(options.title)}</title>`, options);
+  return opened;
+}

@@ -1,0 +1,40 @@
+import type { WindowOptions } from "../platform.ts";
+import { type DevToolsSession, tell } from "./devtools.ts";
+
+export interface WindowBounds {
+  minimize(): void;
+  /** Brings a minimised window back as it was. */
+  unminimize(): Promise<void>;
+}
+
+/** Watches over the size of the window: the browser itself knows no smallest one. */
+export async function createWindowBounds(
+  browser: DevToolsSession,
+  page: DevToolsSession,
+  targetId: string,
+  { width, height, minWidth, minHeight }: WindowOptions,
+): Promise<WindowBounds> {
+  const { windowId } = await browser.send("Browser.getWindowForTarget", { targetId });
+  page.on("Page.frameResized", () => {
+    keepSmallest().catch(() => {}); // it has just been closed
+  });
+  tell(browser, "Browser.setWindowBounds", { windowId, bounds: { width, height } });
+  return {
+    minimize: () => tell(browser, "Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } }),
+    unminimize,
+  };
+
+  async function unminimize(): Promise<void> {
+    const { bounds } = await browser.send("Browser.getWindowBounds", { windowId });
+    if (bounds.windowState !== "minimized") return;
+    await browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
+  }
+
+  async function keepSmallest(): Promise<void> {
+    const { bounds } = await browser.send("Browser.getWindowBounds", { windowId });
+    const { width = minWidth, height = minHeight, windowState } = bounds;
+    if (windowState !== "normal" || (width >= minWidth && height >= minHeight)) return;
+    const enough = { width: Math.max(width, minWidth), height: Math.max(height, minHeight) };
+    await browser.send("Browser.setWindowBounds", { windowId, bounds: enough });
+  }
+}

@@ -1,0 +1,71 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { text } from "node:stream/consumers";
+import { environmentForOutsidePrograms } from "../../../server/core/outside-programs.ts";
+import type { Dialogs, MenuItem, MessageBox } from "../platform.ts";
+
+/** Between the chosen paths: no name of a file holds it. */
+const SEPARATOR = "//";
+
+const cannotAsk = (cause: unknown) => new Error("The program zenity is needed to show this question.", { cause });
+
+/** The dialogs of a desktop without a toolkit: the program zenity shows them. */
+export const zenityDialogs: Dialogs = { message, error, open };
+
+/** A menu in a box of its own, since the browser has none to offer. */
+export async function chooseFromMenu(items: readonly MenuItem[]): Promise<void> {
+  const entries = items.filter((item) => item !== "separator");
+  const labels = entries.map((entry) => entry.label);
+  const { output } = await ask(["--list", "--title=Plivora", "--text=", "--hide-header", "--column=", ...labels]);
+  entries.find((entry) => entry.label === output)?.click();
+}
+
+async function message(
+  _owner: unknown,
+  { type, title, message, detail, buttons, ...box }: MessageBox,
+): Promise<number> {
+  const others = buttons.filter((_, index) => index !== box.defaultId);
+  const { exitCode, output } = await ask([
+    `--${type}`,
+    `--title=${title}`,
+    `--text=${detail ? `${message}\n\n${detail}` : message}`,
+    "--no-markup",
+    `--ok-label=${buttons[box.defaultId]}`,
+    ...others.map((label) => `--extra-button=${label}`),
+  ]);
+  if (exitCode === 0) return box.defaultId;
+  return output ? buttons.indexOf(output) : box.cancelId;
+}
+
+async function error(title: string, content: string): Promise<void> {
+  await message(null, { type: "error", title, message: content, buttons: ["OK"], defaultId: 0, cancelId: 0 });
+}
+
+async function open(_owner: unknown, { title, pick }: Parameters<Dialogs["open"]>[1]): Promise<string[]> {
+  const several = pick === "folders" ? ["--multiple", `--separator=${SEPARATOR}`] : [];
+  const { exitCode, output } = await ask(["--file-selection", "--directory", `--title=${title}`, ...several]);
+  return exitCode === 0 ? output.split(SEPARATOR) : [];
+}
+
+async function ask(options: string[]): Promise<{ exitCode: number | null; output: string }> {
+  const zenity = spawn("zenity", options, {
+    env: environmentForOutsidePrograms(),
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  const close = endWithThisProcess(zenity);
+  try {
+    const [[exitCode], output] = await Promise.all([once(zenity, "close"), text(zenity.stdout)]);
+    return { exitCode, output: output.replace(/\n$/, "") };
+  } catch (error) {
+    throw cannotAsk(error);
+  } finally {
+    close();
+  }
+}
+
+/** A question that nobody waits for any more goes away. */
+function endWithThisProcess(child: ChildProcess): () => void {
+  const kill = () => void child.kill();
+  process.on("exit", kill);
+  return () => process.off("exit", kill);
+}

@@ -1,0 +1,189 @@
+/**
+ * Everything that the desktop process gets from a desktop toolkit. Only the folders beside this file know a toolkit;
+ * whatever else needs a window, a dialog or a message from the page asks for it here.
+ */
+export interface DesktopPlatform {
+  readonly app: DesktopApp;
+  readonly session: WebSession;
+  readonly bridge: PageBridge;
+  readonly dialogs: Dialogs;
+  readonly shell: SystemShell;
+  /**
+   * Drags a file out of the page, to be called while the page's own drag gesture lasts. `icon` is a PNG. Null where the
+   * toolkit can't do that.
+   */
+  readonly startDrag: ((owner: PageHandle, file: string, icon: Uint8Array) => void) | null;
+  /** Channels that are handled by then are open to the window's page. */
+  createWindow(options: WindowOptions): Promise<MainWindow>;
+  /** Null where the toolkit has no tray. */
+  createTray(options: TrayOptions): Tray | null;
+  /** Opens at the mouse. */
+  popupMenu(owner: PageHandle, items: readonly MenuItem[]): void;
+}
+
+/** Takes back what was registered. */
+export type Off = () => void;
+
+export interface Size {
+  width: number;
+  height: number;
+}
+
+// ---------- the program ----------
+
+export interface DesktopApp {
+  readonly version: string;
+  /** Whether this is an installed program, not a build in its sources. */
+  readonly packaged: boolean;
+  /** Such as "zh-CN". */
+  readonly locale: string;
+  readonly folders: {
+    /** The user's own, for this program. */
+    readonly userData: string;
+    readonly temp: string;
+  };
+  /** Fails when no window can be shown. */
+  ready(): Promise<void>;
+  /**
+   * True: held until this process ends, however it ends. False: another process holds it, and `data` went to its
+   * "second-instance". Locks of different folders never meet.
+   */
+  lock(folder: string, data: Record<string, string>): Promise<boolean>;
+  /** Tells "before-quit", closes the window without asking and ends the process. Closing the window alone doesn't end it. */
+  quit(): void;
+  on(event: "before-quit", callback: () => void): Off;
+  /** The data comes from outside and can be anything. */
+  on(event: "second-instance", callback: (data: unknown) => void): Off;
+}
+
+// ---------- the window and its page ----------
+
+export interface WindowOptions extends Size {
+  minWidth: number;
+  minHeight: number;
+  title: string;
+  /** The path of a picture. */
+  icon: string;
+  /** Such as "http://127.0.0.1:3456". The bridge and the header rules exist for its pages only. */
+  origin: string;
+  /**
+   * The path of a built script that runs before the page's own, in the main frame of that origin only. It finds
+   * `desktopToolkit` there, which `page/page-toolkit.d.ts` describes.
+   */
+  pageScript: string;
+}
+
+/** Appears with its first page. Its pages can open no further windows and embed no guests. */
+export interface MainWindow {
+  readonly page: PageHandle;
+  readonly destroyed: boolean;
+  load(url: string): Promise<void>;
+  hide(): void;
+  /** Shows it over all others, whether it was hidden, minimised or covered, and gives it the keyboard. */
+  bringForward(): void;
+  /** Asked each time the user closes the window; false keeps it open. */
+  onClose(mayClose: () => boolean): void;
+  on(event: "closed", callback: () => void): Off;
+}
+
+/** What a window shows, one after the other, for as long as the window lives. Compared with ===. */
+export interface PageHandle {
+  readonly mainFrame: FrameHandle | null;
+  /** Reaches the listeners of `desktopToolkit.subscribe`; goes nowhere when there is no page. */
+  send(channel: string, data: unknown): void;
+}
+
+/** One frame with one document: another document there has another handle. Compared with ===. */
+export interface FrameHandle {
+  /** The web's security origin: "null" for a document that is locked in a sandbox, wherever it comes from. */
+  readonly origin: string;
+  readonly isMain: boolean;
+}
+
+// ---------- messages from the page ----------
+
+export interface Sender {
+  readonly page: PageHandle;
+  /** Null when it can't be told, or has gone. */
+  readonly frame: FrameHandle | null;
+}
+
+export type MessageHandler = (from: Sender, ...args: unknown[]) => unknown;
+
+/** The channels that `desktopToolkit` reaches in the page. A channel has one handler. */
+export interface PageBridge {
+  /** The page gets what the handler answers or, when it fails, an error with its message. */
+  handle(channel: string, handler: MessageHandler): void;
+  /** The page waits for nothing. */
+  onMessage(channel: string, handler: MessageHandler): void;
+  /** The page stands still until the answer, or its promise, is there; a failure is answered with null. */
+  handleSync(channel: string, handler: MessageHandler): void;
+}
+
+// ---------- requests of the window ----------
+
+export type HeaderMap = Record<string, string[]>;
+
+export interface RequestInfo {
+  readonly url: string;
+  readonly page: PageHandle | null;
+  /** Null for requests of workers, and where the frame can't be told. */
+  readonly frame: FrameHandle | null;
+}
+
+/** Null answers change nothing, and so does a rule that fails. */
+export interface WebSession {
+  /** Headers to set on a request, whatever it carried under these names. */
+  onRequest(rule: (request: RequestInfo) => Record<string, string> | null): void;
+  /** All headers that the page is to see in place of those that came. */
+  onResponse(rule: (response: RequestInfo & { readonly headers: HeaderMap }) => HeaderMap | null): void;
+  /** Pages get all others refused without a question. Counts for windows that are created later. */
+  allowPermissions(names: readonly Permission[]): void;
+}
+
+export type Permission = "clipboard-sanitized-write" | "fullscreen";
+
+// ---------- what the system offers ----------
+
+/** All of them answer later: the server in this process runs on. */
+export interface Dialogs {
+  /** The index of the pressed button. */
+  message(owner: MainWindow | null, box: MessageBox): Promise<number>;
+  error(title: string, content: string): Promise<void>;
+  /** Absolute paths; none when cancelled. */
+  open(owner: MainWindow | null, options: { title: string; pick: "folder" | "folders" }): Promise<string[]>;
+}
+
+export interface MessageBox {
+  type: "info" | "warning" | "error";
+  title: string;
+  message: string;
+  detail?: string;
+  buttons: readonly string[];
+  /** The button for the Enter key. */
+  defaultId: number;
+  /** What closing the box answers. */
+  cancelId: number;
+}
+
+/** Both fail with a message for the user when nothing could be shown. */
+export interface SystemShell {
+  /** Opens a file or folder with the user's own program for it. */
+  openPath(path: string): Promise<void>;
+  /** Shows the file in the file manager. */
+  reveal(path: string): Promise<void>;
+}
+
+export type MenuItem = { label: string; click(): void } | "separator";
+
+export interface TrayOptions {
+  icon: string;
+  tooltip: string;
+  menu: readonly MenuItem[];
+  onDoubleClick(): void;
+}
+
+export interface Tray {
+  /** Nothing happens where the system shows none. */
+  balloon(title: string, content: string): void;
+}

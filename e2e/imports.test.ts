@@ -1,0 +1,65 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { putFile } from "../testing/folders.ts";
+import { binaryStl, tetrahedron } from "../testing/samples.ts";
+import { openBrowser } from "./browser.ts";
+import { openDesktopWindow } from "./desktop-window.ts";
+import { startPlivora } from "./plivora.ts";
+
+const PROJECTS = 40;
+const source = mkdtempSync(join(tmpdir(), "models-"));
+
+let browser: Browser;
+let plivora: Awaited<ReturnType<typeof startPlivora>>;
+beforeAll(async () => {
+  for (let size = 1; size <= PROJECTS; size++) {
+    putFile(join(source, `Lamp ${size}`, "lamp.stl"), binaryStl(tetrahedron(size)));
+  }
+  browser = await openBrowser();
+  plivora = await startPlivora();
+}, 30_000);
+afterAll(async () => {
+  await browser?.close();
+  await plivora?.stop();
+  rmSync(source, { recursive: true });
+});
+
+test("a folder comes in by its path, though the page is loaded anew meanwhile, and can be taken back", async () => {
+  const { page, problems } = await openDesktopWindow(browser, plivora.address);
+  await page.getByRole("button", { name: "Import a 3D model folder" }).click();
+  await page.keyboard.type(source);
+  await page.getByRole("button", { name: "Review Import" }).click();
+  await page.getByText(`${PROJECTS} items will be created as new assets.`).waitFor();
+  await page.keyboard.press("Enter");
+  await page.locator("#import-progress", { hasText: /Importing|Import results/ }).waitFor();
+  await page.reload();
+  await page.locator("#import-dock-summary", { hasText: "Latest import result" }).waitFor();
+  await expect.poll(() => page.textContent("#library-result-count")).toBe(`${PROJECTS} results`);
+
+  await page.getByRole("button", { name: "Add", exact: true }).press("Enter");
+  await page.getByRole("menuitem", { name: "Import History" }).press("Enter");
+  await page.getByRole("button", { name: "View", exact: true }).click();
+  await page.getByRole("button", { name: "Undo Added Assets" }).click();
+  await page.locator("#dlg-box").getByRole("button", { name: "Undo Added Assets" }).click();
+  await page.getByText(`Undid ${PROJECTS} added assets`).waitFor();
+  await expect.poll(() => page.textContent("#library-result-count")).toBe("0 results");
+  expect(problems).toEqual([]);
+});
+
+test("chosen files become one asset under the name that is given", async () => {
+  const { page, problems } = await openDesktopWindow(browser, plivora.address);
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  const picker = page.waitForEvent("filechooser");
+  await page.getByRole("menuitem", { name: "Import Files" }).click();
+  const files = ["part.stl", "lid.stl"].map((name, size) => ({ name, buffer: binaryStl(tetrahedron(size + 70)) }));
+  await (await picker).setFiles(files.map((file) => ({ ...file, mimeType: "" })));
+  await page.getByPlaceholder("Asset name").fill("Box with lid");
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Import Now" }).click();
+  await page.locator(".asset-card", { hasText: "Box with lid" }).waitFor();
+  expect(await page.locator("#modal-box").isVisible()).toBe(false);
+  expect(problems).toEqual([]);
+});

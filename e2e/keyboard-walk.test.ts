@@ -1,0 +1,67 @@
+import type { Browser } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openBrowser } from "./browser.ts";
+import { openDesktopWindow } from "./desktop-window.ts";
+import { startPlivora } from "./plivora.ts";
+
+let browser: Browser;
+let plivora: Awaited<ReturnType<typeof startPlivora>>;
+beforeAll(async () => {
+  browser = await openBrowser();
+  plivora = await startPlivora();
+  for (const name of ["Lamp", "Vase"]) {
+    await fetch(`${plivora.address}/api/models`, {
+      method: "POST",
+      headers: { "Content-Type": "application/json", Origin: plivora.address },
+      body: JSON.stringify({ name }),
+    });
+  }
+}, 30_000);
+afterAll(async () => {
+  await browser?.close();
+  await plivora?.stop();
+});
+
+test("a walk through the library by keyboard: every key does one thing, and the focus is never lost", async () => {
+  const { page, problems } = await openDesktopWindow(browser, plivora.address);
+  const changes: string[] = [];
+  page.on("request", (request) => request.method() === "POST" && changes.push(request.postData() ?? ""));
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  const focused = () => page.evaluate(() => document.activeElement?.ariaLabel || document.activeElement?.textContent);
+  const tabTo = async (name: string) => {
+    for (let tabs = 0; tabs < 80 && (await focused()) !== name; tabs++) await press("Tab");
+    expect(await focused()).toBe(name);
+  };
+  const openLayers = () => page.locator('[aria-modal="true"]:visible').count();
+  await page.locator(".asset-card").first().waitFor();
+
+  await tabTo("Vase");
+  await press("Control+Enter", "t");
+  await page.keyboard.type("garden");
+  await press("Enter");
+  await tabTo("Apply");
+  await press("Enter");
+  await page.locator(".asset-card", { hasText: "Vase" }).getByText("garden").waitFor();
+  expect(changes.filter((body) => body.includes("garden")).map((body) => JSON.parse(body).addTags)).toEqual([
+    ["garden"],
+  ]);
+  expect([await openLayers(), await focused()]).toEqual([0, "Vase"]);
+
+  await press("Control+Enter", "?");
+  await tabTo("Customize in Settings…");
+  await press("Enter");
+  await tabTo("Refresh Library: R");
+  await press("Enter", "g", "Escape", "g", "Control+p");
+  await page.keyboard.type("settings");
+  await press("Enter");
+  await tabTo("Language");
+  await press("Escape", "Delete");
+  await page.getByRole("dialog", { name: "Move to Trash" }).waitFor();
+  await press("Escape");
+  expect([await openLayers(), await page.locator(".asset-card.selected").count()]).toEqual([0, 1]);
+  await press("Escape");
+  expect([await page.locator(".asset-card").count(), await page.locator(".selected").count()]).toEqual([2, 0]);
+  expect(problems).toEqual([]);
+});

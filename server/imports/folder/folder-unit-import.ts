@@ -1,0 +1,120 @@
+import { randomUUID } from "node:crypto";
+import { basename, parse } from "node:path";
+import type { Database } from "better-sqlite3";
+import { IMPORT_PLAN_CONTRACT } from "../../../common/import-contracts.ts";
+import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
+import { enqueueAnalysis, type SchedulePreview } from "../../assets/asset-pipeline.ts";
+import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
+import { addLocalImportCatalogRecord, type ImportCatalog } from "../../files/import-dedup-policy.ts";
+import { noteUnfinishedAsset } from "../unfinished-assets.ts";
+import type { FolderUnitResult } from "./folder-import-adapter.ts";
+import type { FolderImportRequest } from "./folder-import-request.ts";
+import type { FolderUnit } from "./folder-units.ts";
+import { type AssetRowServices, assetTypeOf, insertUnitAsset } from "./unit-asset-rows.ts";
+import { copyUnitFiles } from "./unit-copy.ts";
+import { decideFolderUnit, type FolderUnitDecision } from "./unit-decision.ts";
+import type { PassCheckPoint, UnitFiles } from "./unit-files.ts";
+import { indexUnitFiles } from "./unit-in-place.ts";
+
+export interface FolderLibrary extends ChangeServices, AssetRowServices {
+  db: Database;
+  DIRS: { downloads: string; covers: string };
+  schedulePreview: SchedulePreview;
+}
+
+/** What all units of an import share. */
+export interface UnitImportContext {
+  library: FolderLibrary;
+  request: FolderImportRequest;
+  /** Gets every new asset, so that the next units are compared with it. */
+  catalog: ImportCatalog;
+  /** The collection that new assets join. */
+  collectionId: string | null;
+  passCheckPoint: PassCheckPoint;
+}
+
+const MAX_FOLDER_NAME_LENGTH = 30;
+
+/** Makes an asset of a unit, unless the library seems to have it. A failure leaves nothing of the unit behind. */
+export async function importFolderUnit(context: UnitImportContext, unit: FolderUnit): Promise<FolderUnitResult> {
+  const { library, request, catalog, passCheckPoint } = context;
+  await passCheckPoint();
+  const decided = await decideFolderUnit({ dirs: library.DIRS, catalog }, request, unit);
+  await passCheckPoint(); // comparing large files takes its time
+  if (decided.decision !== "create") return describeKeptOut(unit, decided);
+  const id = randomUUID();
+  const files = request.storageMode === "index" ? await addInPlace() : await addCopy();
+  announceAsset(context, id, unit, decided, files);
+  const { itemId, name, fileCount } = unit;
+  return { itemId, status: "imported", id, name, files: fileCount };
+
+  async function addInPlace(): Promise<UnitFiles> {
+    const found = await indexUnitFiles(unit, passCheckPoint);
+    await passCheckPoint();
+    library.db.transaction(() => addRows(found))();
+    return found;
+  }
+
+  function addCopy(): Promise<UnitFiles> {
+    const folder = managedFolderName(id, unit);
+    return noteUnfinishedAsset(library, { id, folder }, async () => {
+      const writer = createAtomicImportWriter({ db: library.db, operationId: id });
+      try {
+        const copied = await copyUnitFiles({ id, folder, writer, dirs: library.DIRS }, unit, passCheckPoint);
+        await passCheckPoint();
+        writer.commit(() => addRows(copied));
+        return copied;
+      } catch (error) {
+        writer.abort();
+        throw error;
+      }
+    });
+  }
+
+  function addRows(found: UnitFiles): void {
+    const { storageMode } = request;
+    insertUnitAsset(library, { ...found, id, unit, decided, storageMode, collectionId: context.collectionId });
+  }
+}
+
+function managedFolderName(id: string, { projectName, filePaths }: FolderUnit): string {
+  const name = (projectName ?? parse(filePaths[0]!).name).replace(/[^A-Za-z0-9]/g, "_");
+  return `local_${id.slice(0, 8)}_${name.slice(0, MAX_FOLDER_NAME_LENGTH)}`;
+}
+
+/** The outcome of a unit that the library has, or that the user has to decide about. */
+function describeKeptOut({ itemId, name }: FolderUnit, decided: FolderUnitDecision): FolderUnitResult {
+  const { reason, decisionKey, conflicts, existing, userDecision } = decided;
+  const known = { existingId: existing?.id ?? null, existingName: existing?.name ?? null };
+  if (decided.decision === "review") {
+    return { itemId, status: "review", review: true, name, reason, conflicts, ...known, decisionKey };
+  }
+  const proven = existing && !userDecision && { dupeOfId: existing.id, dupeOfName: existing.name };
+  return { itemId, status: "reused", reused: true, skipped: true, name, ...known, ...proven, reason, decisionKey };
+}
+
+/** The asset is in the library now, whatever fails here. */
+function announceAsset(
+  { library, request, catalog }: UnitImportContext,
+  id: string,
+  { name, fileCount }: FolderUnit,
+  { fingerprint, sourceHash }: FolderUnitDecision,
+  { folder, entries, primaryPath, isTooLargeToPreview }: UnitFiles,
+): void {
+  const { db, DIRS, emitEvent, schedulePreview } = library;
+  recordAssetChange(library, {
+    id,
+    sidecarsOf: [id],
+    audit: "CREATE",
+    after: { name, assetType: assetTypeOf(entries), source: "folder-scan", files: fileCount },
+    event: {
+      type: "model.created",
+      payload: { id, name, source: "local", importedFiles: fileCount, importContract: IMPORT_PLAN_CONTRACT },
+    },
+  });
+  if (!isTooLargeToPreview) schedulePreview({ db, DIRS, modelId: id, filePath: primaryPath, emitEvent });
+  enqueueAnalysis({ db, modelId: id, filePath: primaryPath, filename: basename(primaryPath) });
+  const { storageMode } = request;
+  const files = JSON.stringify(entries);
+  addLocalImportCatalogRecord(catalog, { id, name, fileHash: fingerprint, sourceHash, files, folder, storageMode });
+}

@@ -1,0 +1,127 @@
+import { rm, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { extToType } from "../../../common/asset-types.ts";
+import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
+import { failureReason } from "../private-text.ts";
+import { type ArchiveMember, archiveEntries, findArchiveCover, listArchiveMembers } from "./archive-members.ts";
+import { extract3mfThumb, MAX_INLINE_ARCHIVE_INSPECTION_BYTES } from "./cover-choice.ts";
+import { copyFileIndependent, type PathReservations, planManagedRelativePath } from "./folder-copy-layout.ts";
+import { extensionOf } from "./folder-inventory.ts";
+import type { FolderUnit } from "./folder-units.ts";
+import { read3mfDescription, type ThreeMfDescription } from "./threemf-description.ts";
+import { isTooLargeToPreview, type PassCheckPoint, type UnitFileEntry, type UnitFiles } from "./unit-files.ts";
+
+/** Where the files of a new asset go. */
+export interface AssetPlace {
+  id: string;
+  /** The name of the asset's folder. */
+  folder: string;
+  writer: AtomicImportWriter;
+  dirs: { downloads: string; covers: string };
+}
+
+interface Copy {
+  entry: UnitFileEntry & { localName: string };
+  /** Where it waits until the asset is complete. */
+  path: string;
+}
+
+interface Findings extends ThreeMfDescription {
+  picture: Buffer | null;
+}
+
+/** The page looks for a cover of this name in the asset's folder, and for every other one in the covers folder. */
+const FOLDER_COVER = "cover.png";
+
+const copyFailed = (path: string, error: unknown) =>
+  new Error(`Failed to copy ${basename(path)} into the local library: ${failureReason(error as Error)}`);
+
+/** Copies a unit's files into the new asset's folder, where the writer keeps them until its commit. */
+export async function copyUnitFiles(
+  place: AssetPlace,
+  unit: FolderUnit,
+  passCheckPoint: PassCheckPoint,
+): Promise<UnitFiles> {
+  const folderPath = join(place.dirs.downloads, place.folder);
+  const staged = place.writer.stageDirectory(folderPath);
+  const copies = await copyFiles(staged, unit, passCheckPoint);
+  const primary = copies[0]!;
+  const primaryPath = join(folderPath, primary.entry.localName);
+  const members =
+    extensionOf(primaryPath) === "zip" ? await listArchiveMembers(primary.path, primary.entry.size, primaryPath) : null;
+  const isArchive = unit.sourceKind === "archive";
+  const { picture, tags, notes } = isArchive ? await searchArchive(members) : await searchThreeMf(copies);
+  return {
+    folder: place.folder,
+    entries: isArchive ? archiveEntries(primary.entry, members) : copies.map(({ entry }) => entry),
+    totalSizeBytes: copies.reduce((sum, { entry }) => sum + entry.size, 0),
+    primaryPath,
+    isTooLargeToPreview: isTooLargeToPreview(primary.entry, members),
+    cover: picture && (await storeCover(place, staged, copies, picture)),
+    tags,
+    notes,
+  };
+}
+
+async function copyFiles(
+  staged: string,
+  { filePaths, sourceRoot }: FolderUnit,
+  passCheckPoint: PassCheckPoint,
+): Promise<Copy[]> {
+  const reservations: PathReservations = new Map();
+  const copies: Copy[] = [];
+  for (const source of filePaths) {
+    await passCheckPoint();
+    try {
+      const { relativePath: localName, sourceRelativePath } = planManagedRelativePath(sourceRoot, source, reservations);
+      const path = join(staged, localName);
+      const size = await copyFileIndependent(source, path);
+      const name = basename(source);
+      const entry = { name, localName, sourceRelativePath, size, type: extToType(name), downloaded: true };
+      copies.push({ entry, path });
+    } catch (error) {
+      throw copyFailed(source, error);
+    }
+  }
+  return copies;
+}
+
+async function searchArchive(members: readonly ArchiveMember[] | null): Promise<Findings> {
+  return { picture: members && (await findArchiveCover(members)), tags: [], notes: "" };
+}
+
+/** Looks into one 3MF file after the other until one has a picture. */
+async function searchThreeMf(copies: readonly Copy[]): Promise<Findings> {
+  const found: Findings = { picture: null, tags: [], notes: "" };
+  for (const { path, entry } of copies) {
+    if (found.picture) break;
+    if (extensionOf(path) !== "3mf" || entry.size > MAX_INLINE_ARCHIVE_INSPECTION_BYTES) continue;
+    found.picture = await extract3mfThumb(path);
+    const { tags, notes } = await read3mfDescription(path).catch(() => ({ tags: [], notes: "" })); // may be damaged
+    found.tags.push(...tags);
+    found.notes ||= notes;
+  }
+  return found;
+}
+
+/** Answers the cover's name; null when it can't be written, since an asset does without. */
+async function storeCover(
+  { id, writer, dirs }: AssetPlace,
+  staged: string,
+  copies: readonly Copy[],
+  picture: Buffer,
+): Promise<string | null> {
+  // A file of the user's that bears the name stays what it is, in any letter case: many volumes don't tell them apart.
+  const isTaken = copies.some(({ entry }) => entry.localName.toLowerCase() === FOLDER_COVER);
+  const name = isTaken ? `${id}.png` : FOLDER_COVER;
+  const outside = join(dirs.covers, name);
+  const path = isTaken ? writer.stageFile(outside) : join(staged, name);
+  try {
+    await writeFile(path, picture);
+    return name;
+  } catch {
+    writer.discard(outside);
+    await rm(path, { force: true });
+    return null;
+  }
+}

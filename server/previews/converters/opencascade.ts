@@ -1,0 +1,127 @@
+import { readFile } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { dirname } from "node:path";
+import { compileFunction } from "node:vm";
+
+/** An object in the runtime's own memory. It stays there until it is deleted. */
+export interface Native {
+  delete(): void;
+}
+
+export interface Shape extends Native {
+  IsNull(): boolean;
+  Orientation_1(): unknown;
+}
+
+export interface Point extends Native {
+  X(): number;
+  Y(): number;
+  Z(): number;
+}
+
+export interface Triangulation {
+  NbNodes(): number;
+  NbTriangles(): number;
+  /** Counted from 1, as everything here. */
+  Node(index: number): Point;
+  Triangle(index: number): Native & { Value(corner: number): number };
+}
+
+export interface Location extends Native {
+  IsIdentity(): boolean;
+  Transformation(): Native & { Value(row: number, column: number): number };
+}
+
+export interface ModelReader extends Native {
+  ReadFile(path: string): { value: number };
+  TransferRoots(): unknown;
+  OneShape(): Shape;
+}
+
+interface Explorer extends Native {
+  More(): boolean;
+  Next(): void;
+  Current(): Shape;
+}
+
+type Enumeration<Name extends string> = Readonly<Record<Name, { value: number }>>;
+
+/** What is used here of OpenCASCADE. A number at the end of a name tells its overloads apart. */
+export interface OpenCascade {
+  FS: { writeFile(path: string, content: Uint8Array): void; unlink(path: string): void };
+  STEPControl_Reader_1: new () => ModelReader;
+  IGESControl_Reader_1: new () => ModelReader;
+  IFSelect_ReturnStatus: Enumeration<"IFSelect_RetDone">;
+  TopoDS_Shape: new () => Shape;
+  BRep_Builder: new () => Native;
+  Handle_Message_ProgressIndicator_1: new () => Native;
+  BRepTools: { Read_2(shape: Shape, path: string, builder: Native, progress: Native): boolean };
+  BRepCheck_Analyzer: new (shape: Shape, withGeometry: boolean) => Native & { IsValid_2(): boolean };
+  ShapeFix_Shape_2: new (shape: Shape) => Native & { Perform(progress: Native): boolean; Shape(): Shape };
+  BRepMesh_IncrementalMesh_2: new (
+    shape: Shape,
+    linearDeflection: number,
+    isRelative: boolean,
+    angularDeflection: number,
+    inParallel: boolean,
+  ) => Native;
+  TopAbs_ShapeEnum: Enumeration<"TopAbs_SOLID" | "TopAbs_FACE" | "TopAbs_SHAPE">;
+  TopAbs_Orientation: Enumeration<"TopAbs_REVERSED">;
+  TopExp_Explorer_2: new (shape: Shape, wanted: unknown, excluded: unknown) => Explorer;
+  TopoDS: { Face_1(shape: Shape): Shape };
+  TopLoc_Location_1: new () => Location;
+  BRep_Tool: { Triangulation(face: Shape, location: Location): Native & { IsNull(): boolean; get(): Triangulation } };
+}
+
+type StartRuntime = (options: {
+  wasmBinary: Uint8Array;
+  print(text: string): void;
+  printErr(text: string): void;
+}) => Promise<OpenCascade>;
+
+let runtime: Promise<OpenCascade> | undefined;
+
+/**
+ * Does something with OpenCASCADE, which takes seconds and much memory to start and is kept. A failure may leave its
+ * memory in disorder, so the next file gets a fresh one.
+ */
+export async function withOpenCascade<Result>(use: (oc: OpenCascade) => Result): Promise<Result> {
+  runtime ??= startRuntime();
+  const oc = await runtime;
+  try {
+    return use(oc);
+  } catch (error) {
+    runtime = undefined;
+    throw toError(error);
+  }
+}
+
+/** Failures of OpenCASCADE itself arrive as numbers: places in its memory. */
+export function toError(failure: unknown): Error {
+  return failure instanceof Error ? failure : new Error("OpenCASCADE can't make sense of this shape");
+}
+
+const SCRIPT = "opencascade.js/dist/opencascade.wasm.js";
+const HOOKED_EVENTS = ["uncaughtException", "unhandledRejection"] as const;
+
+/** The package is made for bundlers: Node can load its script neither as a module nor without the names that it expects. */
+async function startRuntime(): Promise<OpenCascade> {
+  const require = createRequire(import.meta.url);
+  const path = require.resolve(SCRIPT);
+  const script = await readFile(path, "utf8");
+  const body = script.replace(/export default opencascade;\s*$/, "return opencascade;");
+  const load = compileFunction(body, ["require", "__filename", "__dirname"]);
+  const wasmBinary = await readFile(path.replace(/js$/, "wasm"));
+  const silent = () => {};
+
+  const listenersBefore = HOOKED_EVENTS.map((event) => process.listeners(event as "uncaughtException"));
+  const start: StartRuntime = load(require, path, dirname(path));
+  const oc = await start({ wasmBinary, print: silent, printErr: silent });
+  // It takes the failures of the whole process for its own.
+  HOOKED_EVENTS.forEach((event, index) => {
+    for (const listener of process.listeners(event as "uncaughtException")) {
+      if (!listenersBefore[index]!.includes(listener)) process.off(event, listener);
+    }
+  });
+  return oc;
+}

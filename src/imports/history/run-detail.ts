@@ -1,0 +1,85 @@
+import { el } from "../../shell/element.ts";
+import { translate, translateKey } from "../../shell/i18n.ts";
+import { entrypointLabel, type ImportRun, isFinished, statusClass, statusLabel } from "./run-texts.ts";
+
+/** What can be done with a run; the names stand on the buttons. */
+export type RunAction = "back" | "retry" | "undo" | "diagnostics";
+
+/** Runs whose assets were taken back while this page was open. */
+const undoneRuns = new Set<string>();
+
+export function markUndone(runId: string): void {
+  undoneRuns.add(runId);
+}
+
+/** One import with all of its items, and with what can still be done about it. */
+export function runDetail(run: ImportRun): HTMLElement[] {
+  const { runId, processed = 0, total = 0, items = [] } = run;
+  const counts = countRunItems(run);
+  return [
+    el(
+      "div",
+      { className: "run-head" },
+      actionButton("back", "common.back", "btn btn-small"),
+      el(
+        "div",
+        { className: "cut" },
+        el("p", { className: "title cut" }, entrypointLabel(run)),
+        el("p", { className: "hint cut", title: runId }, runId),
+      ),
+      el("span", { className: statusClass(run) }, statusLabel(run)),
+    ),
+    el(
+      "p",
+      { className: "num" },
+      [
+        translate("importReceipt.processed", processed, total),
+        translate("importReceipt.imported", counts.imported ?? 0),
+        translate("importReceipt.failed", counts.failed ?? 0),
+      ].join(" · "),
+    ),
+    items.length > 0
+      ? el("ul", { className: "run-items scroll" }, ...items.map(itemRow))
+      : el("p", { className: "hint" }, translate("importReceipt.noItems")),
+    el("div", { className: "actions run-actions" }, ...actionsFor(run, counts)),
+  ];
+}
+
+/** How many items had each outcome; those that were never reached are pending. */
+export function countRunItems({ items = [] }: Pick<ImportRun, "items">): Record<string, number> {
+  const counts: Record<string, number> = { imported: 0, reused: 0, ignored: 0, review: 0, failed: 0, pending: 0 };
+  for (const { status } of items) counts[status] = (counts[status] ?? 0) + 1;
+  return counts;
+}
+
+function actionsFor(run: ImportRun, counts: Record<string, number>): HTMLElement[] {
+  const { status, runId } = run;
+  const isIncomplete = (counts.failed ?? 0) + (counts.pending ?? 0) > 0;
+  const canRetry = (status === "failed" || status === "cancelled") && isIncomplete;
+  const canUndo = isFinished(run) && (counts.imported ?? 0) > 0 && !undoneRuns.has(runId);
+  return [
+    ...(canRetry ? [actionButton("retry", "importReceipt.retry", "btn btn-primary")] : []),
+    actionButton("diagnostics", "importReceipt.diagnostics", "btn"),
+    ...(canUndo ? [actionButton("undo", "importReceipt.undo", "btn btn-quiet danger")] : []),
+  ];
+}
+
+const TONES: Readonly<Record<string, string>> = { imported: "", failed: "tone-danger", review: "tone-warn" };
+
+function itemRow({ itemId, name, status, error }: NonNullable<ImportRun["items"]>[number]): HTMLElement {
+  const label = name || itemId;
+  return el(
+    "li",
+    { className: "file-row" },
+    el("span", { className: "cut", dir: "auto", title: error || label }, label),
+    el("span", { className: `meta ${TONES[status] ?? "tone-quiet"}` }, translateKey(`importReceipt.outcome.${status}`)),
+  );
+}
+
+function actionButton(
+  action: RunAction,
+  key: "common.back" | "importReceipt.retry" | "importReceipt.diagnostics" | "importReceipt.undo",
+  className: string,
+): HTMLElement {
+  return el("button", { type: "button", className, "data-action": action }, translate(key));
+}

@@ -1,0 +1,56 @@
+import { translate, translateKey } from "../../shell/i18n.ts";
+
+/** An import as the server's list names it. */
+export interface ListedRun {
+  runId: string;
+  entrypoint?: string;
+  status?: string;
+  total?: number;
+  processed?: number;
+  cancelRequested?: boolean;
+  /** Epoch milliseconds. */
+  createdAt?: number;
+}
+
+export interface RunItem {
+  itemId: string;
+  name?: string | null;
+  status: string;
+  error?: string | null;
+}
+
+export interface ImportRun extends ListedRun {
+  items?: RunItem[];
+  operation?: "create" | "attach";
+  collectionId?: string | null;
+  targetAssetId?: string | null;
+}
+
+const FINISHED: ReadonlySet<string> = new Set(["completed", "cancelled", "failed"]);
+const STATE_TONES: Readonly<Record<string, string>> = { running: "", paused: "review", failed: "blocked" };
+
+export function isFinished({ status }: Pick<ListedRun, "status">): boolean {
+  return FINISHED.has(status ?? "");
+}
+
+/** Where the files came from; the fallback stands for a way that has no name here. */
+export function entrypointLabel({ entrypoint = "" }: ListedRun, fallback = entrypoint): string {
+  const key = `importMenu.entrypoint.${entrypoint}`;
+  const label = translateKey(key);
+  return label === key ? fallback : label;
+}
+
+export function statusLabel({ status = "queued" }: ListedRun): string {
+  const key = `importMenu.status.${status}`;
+  const label = translateKey(key);
+  return label === key ? status : label;
+}
+
+/** The class of the pill that carries the status. */
+export function statusClass({ status = "queued" }: ListedRun): string {
+  return `state ${STATE_TONES[status] ?? "plain"}`;
+}
+
+export function progressLabel({ processed = 0, total = 0 }: ListedRun): string {
+  return translate("importMenu.historyProgress", processed, total);
+}

@@ -1,0 +1,37 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { importLocalFiles } from "./local-import.ts";
+
+const file = (name: string, sizeBytes = 3) => new File([new Uint8Array(sizeBytes)], name);
+const MB = 1024 * 1024;
+const answer = vi.fn<(body: { mode: string; files: { filename: string }[] }) => Response>();
+
+beforeEach(() => {
+  answer.mockReset();
+  answer.mockImplementation(({ files }) =>
+    Response.json({ imported: 1, results: [{ status: "imported", id: files[0]!.filename }] }),
+  );
+  vi.stubGlobal("fetch", async (_path: string, { body }: RequestInit) => answer(JSON.parse(String(body))));
+});
+
+test("what an operating system leaves behind is never sent", async () => {
+  const junk = ["Thumbs.db", "DESKTOP.INI", "._part.stl", "__MACOSX/part.stl"].map((name) => file(name));
+  expect(await importLocalFiles(junk, { mode: "attach" })).toMatchObject({ ok: 0, failed: 0, ignored: 4 });
+  expect(answer).not.toHaveBeenCalled();
+});
+
+test("without the desktop 10 MB go through, and not a byte more, however it is divided", async () => {
+  expect(await importLocalFiles([file("a.stl", 10 * MB)], { mode: "attach" })).toMatchObject({ ok: 1, ids: ["a.stl"] });
+  answer.mockClear();
+  const two = [file("a.stl", 6 * MB), file("b.stl", 6 * MB)];
+  expect(await importLocalFiles(two, { mode: "separate" })).toMatchObject({ ok: 0, failed: 2 });
+  expect(document.getElementById("app-toast")?.textContent).toMatch(/^a\.stl exceeds the 10 MB safety limit/);
+  expect(answer).not.toHaveBeenCalled();
+});
+
+test("of separate files each stands for itself, and what waits for a review is told", async () => {
+  answer.mockImplementationOnce(() => Response.json({ error: "disk full" }, { status: 502 }));
+  answer.mockImplementationOnce(() => Response.json({ imported: 0, review: 1 }));
+  const files = ["a.stl", "b.stl", "c.stl"].map((name) => file(name));
+  const result = await importLocalFiles(files, { mode: "separate" });
+  expect(result).toMatchObject({ ok: 1, review: 1, failed: 1, ids: ["c.stl"] });
+});

@@ -1,0 +1,40 @@
+import type { DuplicateDecisions } from "../local-import.ts";
+import { fileDecisionKey } from "./duplicate-decisions.ts";
+import type { PreviewedUnit, SourcePreview } from "./source-previews.ts";
+
+/** Something new that looks like an asset of the library. */
+export interface DuplicateCandidate {
+  /** Under which the user's choice is kept. */
+  decisionKey: string;
+  existingId: string;
+  name: string;
+  existingName: string | null;
+  fileCount: number;
+  size: number;
+  userDecision: DuplicateDecisions[string] | null;
+}
+
+/** The units of a folder have keys that hold for every preview and for the import. */
+export function duplicatesAmongUnits(units: readonly PreviewedUnit[]): DuplicateCandidate[] {
+  return units.flatMap((unit) => {
+    const { decisionKey, existingId, name, existingName = null, fileCount = 0, size = 0, userDecision = null } = unit;
+    if (!decisionKey || !existingId) return [];
+    return [{ decisionKey, existingId, name, existingName, fileCount, size, userDecision }];
+  });
+}
+
+export function duplicatesAmongFiles(
+  previews: readonly SourcePreview[],
+  chosen: readonly File[],
+): DuplicateCandidate[] {
+  return previews.flatMap(({ preflight, files }) => {
+    if (!files?.[0]) return [];
+    const position = chosen.indexOf(files[0]);
+    return (preflight?.items ?? []).flatMap((item) => {
+      const { itemId, decision, displayName: name, existingAssetId: existingId, fileCount = 0, bytes: size = 0 } = item;
+      if (!existingId || (decision !== "reused" && decision !== "review")) return [];
+      const decisionKey = fileDecisionKey(position, itemId);
+      return [{ decisionKey, existingId, name, existingName: null, fileCount, size, userDecision: null }];
+    });
+  });
+}

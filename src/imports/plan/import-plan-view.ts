@@ -1,0 +1,87 @@
+import type { TargetProject } from "../dropped-items.ts";
+
+/** What the server says an import of one source would do; the fields that the plan reads. */
+export interface ImportPreflight {
+  preflightVersion: string;
+  readOnly: boolean;
+  status: PlanStatus;
+  totals: Record<PlanMetric, number>;
+  storage: { requiredBytes: number; availableBytes: number | null; enoughSpace: boolean | null };
+  risks: string[];
+  items: PreflightItem[];
+}
+
+export interface PreflightItem {
+  itemId: string;
+  displayName: string;
+  decision: string;
+  fileCount?: number;
+  bytes?: number;
+  existingAssetId?: string | null;
+}
+
+export type PlanStatus = "ready" | "review" | "blocked";
+export type PlanMetric = (typeof PLAN_METRICS)[number];
+
+/** All sources of an import as one plan. */
+export interface ImportPreflightView extends Omit<ImportPreflight, "preflightVersion"> {
+  preflightVersion: "plivora.import-preflight-view.v1";
+  readOnly: true;
+  /** A project that is still to be made has no id. */
+  targetCollection: PlanTarget | null;
+  sourceCount: number;
+}
+
+export type PlanTarget = Partial<Pick<TargetProject, "id">> & Pick<TargetProject, "name">;
+
+export const PLAN_METRICS = ["items", "files", "bytes", "create", "reused", "ignored", "review", "failed"] as const;
+export const IMPORT_PREFLIGHT_VERSION = "plivora.import-preflight.v1";
+
+export function aggregateImportPreflights(
+  records: readonly (Partial<ImportPreflight> | null | undefined)[],
+  targetCollection: PlanTarget | null,
+): ImportPreflightView {
+  const sources = records.filter((record) => record != null).filter(({ preflightVersion }) => preflightVersion);
+  const sumOf = (value: (source: Partial<ImportPreflight>) => unknown) =>
+    sources.reduce((sum, source) => sum + amount(value(source)), 0);
+  const totals = Object.fromEntries(
+    PLAN_METRICS.map((metric) => [metric, sumOf((source) => source.totals?.[metric])]),
+  ) as Record<PlanMetric, number>;
+
+  const requiredBytes = sumOf(({ storage }) => storage?.requiredBytes);
+  const measured = sources.flatMap(({ storage }) => storage?.availableBytes ?? []).filter(Number.isFinite);
+  const availableBytes = measured.length > 0 ? Math.min(...measured) : null;
+  const enoughSpace = availableBytes === null ? null : availableBytes >= requiredBytes;
+
+  const risks = new Set(sources.flatMap((source) => source.risks ?? []).map(String));
+  if (enoughSpace === false) risks.add("insufficient_space");
+  const isBlocked = sources.length === 0 || totals.failed > 0 || enoughSpace === false;
+  return {
+    preflightVersion: "plivora.import-preflight-view.v1",
+    readOnly: true,
+    status: isBlocked ? "blocked" : totals.review > 0 ? "review" : "ready",
+    totals,
+    storage: { requiredBytes, availableBytes, enoughSpace },
+    risks: [...risks],
+    targetCollection,
+    items: sources.flatMap(({ items }) => items ?? []),
+    sourceCount: sources.length,
+  };
+}
+
+/** Stands for a source that can't be previewed, and blocks the plan. */
+export function failedSourcePreflight(displayName = "Import source"): ImportPreflight {
+  return {
+    preflightVersion: IMPORT_PREFLIGHT_VERSION,
+    readOnly: true,
+    status: "blocked",
+    totals: { items: 1, files: 0, bytes: 0, create: 0, reused: 0, ignored: 0, review: 0, failed: 1 },
+    storage: { requiredBytes: 0, availableBytes: null, enoughSpace: null },
+    risks: ["failed_items"],
+    items: [{ itemId: "invalid-source", displayName, decision: "failed" }],
+  };
+}
+
+function amount(value: unknown): number {
+  return typeof value === "number" && Number.isFinite(value) && value >= 0 ? value : 0;
+}

@@ -1,0 +1,204 @@
+import { formatSize } from "../../shell/display-values.ts";
+import { byId, el } from "../../shell/element.ts";
+import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
+import { showToast } from "../../shell/toast.ts";
+import { grouped } from "../../texts/wording.ts";
+import { dialogState, type GroupingStrategy, type ImportMode } from "../dialog/dialog-state.ts";
+import { dropPreparedImports } from "../dialog/held-tickets.ts";
+import { leavePreflight, showPlanPane } from "../dialog/import-dialog.ts";
+import { failureReason } from "../failure-reason.ts";
+import type { FolderSourceSummary } from "../folder-sources.ts";
+import type { DuplicateCandidate } from "./duplicate-candidates.ts";
+import { bindDuplicates, duplicateRow, keepFocusedChoice } from "./duplicate-rows.ts";
+import { type ImportPreflightView, PLAN_METRICS } from "./import-plan-view.ts";
+import { packageRow, sortPackages } from "./package-rows.ts";
+import type { PreviewedUnit } from "./source-previews.ts";
+
+export interface PlanDetails {
+  /** The pane that "Back" leads to. */
+  mode: ImportMode;
+  confirm: () => Promise<void>;
+  /** Builds the plan anew after a choice that changes it; without it, choices only travel with the import. */
+  previewAgain?: () => Promise<void>;
+  sourceKind?: FolderSourceSummary["kind"];
+  grouping?: { executableUnits?: number };
+  packages?: readonly PreviewedUnit[];
+  duplicates?: readonly DuplicateCandidate[];
+  warnings?: readonly string[];
+  /** Why sources can't be imported, one sentence each. */
+  failures?: readonly string[];
+}
+
+const MAX_ROWS = 100;
+const FAILURE_NOTICE_MS = 9000;
+const BLOCKING_RISKS: ReadonlySet<string> = new Set(["failed_items", "insufficient_space"]);
+
+let previewAgain: PlanDetails["previewAgain"];
+
+export function initPlanPage(): void {
+  byId("preflight-back-btn")?.addEventListener("click", () => {
+    dropPreparedImports();
+    leavePreflight(dialogState.plan?.mode ?? "upload");
+  });
+  byId("preflight-confirm-btn")?.addEventListener("click", () => {
+    const { plan } = dialogState;
+    if (!plan) return;
+    leavePreflight(plan.mode);
+    void runPlan(plan.confirm);
+  });
+  const grouping = byId<HTMLSelectElement>("preflight-grouping-select");
+  grouping?.addEventListener("change", () => {
+    dialogState.grouping = grouping.value as GroupingStrategy;
+    void rebuild();
+  });
+  bindDuplicates(rebuild);
+}
+
+/** Runs an import, and tells what to do when it fails as a whole. */
+export async function runPlan(run: () => Promise<void>): Promise<void> {
+  try {
+    await run();
+  } catch (error) {
+    showToast(translate("importUi.executionFailedNextStep", failureReason(error)), "error", FAILURE_NOTICE_MS);
+  }
+}
+
+/** Shows what an import would do, for the user to confirm or to leave. */
+export function showImportPreflight(view: ImportPreflightView, details: PlanDetails): void {
+  const isRebuilt = byId("import-preflight-pane")?.hidden === false;
+  dialogState.plan = { confirm: details.confirm, mode: details.mode };
+  previewAgain = details.previewAgain;
+  showPlanPane();
+  showHead(view, details);
+  showMetrics(view);
+  showTarget(view);
+  showGrouping(view, details);
+  showLines("preflight-risks", riskLines(view, details));
+  showLines("preflight-decisions", decisionLines(view));
+  keepFocusedChoice(() =>
+    showLines("preflight-duplicates", (details.duplicates ?? []).slice(0, MAX_ROWS).map(duplicateRow)),
+  );
+  showLines(
+    "preflight-packages",
+    sortPackages(details.packages ?? [])
+      .slice(0, MAX_ROWS)
+      .map(packageRow),
+  );
+  allowConfirm(view.status !== "blocked");
+  if (!isRebuilt) byId("preflight-title")?.focus();
+}
+
+/** What is shown isn't what would happen any more. Unless a new plan takes its place, there is only the way back. */
+async function rebuild(): Promise<void> {
+  if (!previewAgain) return;
+  allowConfirm(false);
+  await previewAgain();
+}
+
+function allowConfirm(isAllowed: boolean): void {
+  const confirm = byId<HTMLButtonElement>("preflight-confirm-btn");
+  if (confirm) confirm.disabled = !isAllowed;
+}
+
+function showHead({ status }: ImportPreflightView, { sourceKind }: PlanDetails): void {
+  const isEagle = sourceKind === "eagle-library";
+  setText("preflight-title", isEagle ? "eagleMigration.preflightTitle" : "importPreflight.title");
+  setText("preflight-hint", isEagle ? "eagleMigration.preflightHint" : "importPreflight.readOnlyHint");
+  setText("preflight-status", `importPreflight.status.${status}`);
+  const state = byId("preflight-status");
+  if (state) state.className = `state ${status}`;
+  const notice = byId("preflight-source-notice");
+  if (!notice) return;
+  notice.hidden = !isEagle;
+  notice.replaceChildren(
+    el("b", {}, translate("eagleMigration.noticeTitle")),
+    el("p", { className: "hint" }, translate("eagleMigration.noticeBody")),
+  );
+}
+
+function showMetrics({ totals }: ImportPreflightView): void {
+  const metrics = PLAN_METRICS.map((metric) => {
+    const value = totals[metric];
+    const needsLook = value > 0 && (metric === "review" || metric === "failed");
+    return el(
+      "div",
+      { className: value === 0 ? "zero" : needsLook ? "mark" : "" },
+      el("dt", {}, translate(`importPreflight.metric.${metric}`)),
+      el("dd", {}, metric === "bytes" ? formatSize(value) : grouped(value)),
+    );
+  });
+  byId("preflight-metrics")?.replaceChildren(...metrics);
+}
+
+function showTarget({ targetCollection, storage }: ImportPreflightView): void {
+  const { requiredBytes, availableBytes } = storage;
+  const texts = {
+    "preflight-target": targetCollection?.name ?? translate("importPreflight.libraryRoot"),
+    "preflight-required-space": formatSize(requiredBytes),
+    "preflight-available-space":
+      availableBytes === null ? translate("importPreflight.unknownSpace") : formatSize(availableBytes),
+  };
+  for (const [id, text] of Object.entries(texts)) {
+    const place = byId(id);
+    if (place) Object.assign(place, { textContent: text, title: text });
+  }
+}
+
+/** Only a single folder can be grouped in more than one way. */
+function showGrouping({ totals }: ImportPreflightView, { grouping }: PlanDetails): void {
+  const row = byId("preflight-grouping-row");
+  const select = byId<HTMLSelectElement>("preflight-grouping-select");
+  const hint = byId("preflight-grouping-hint");
+  if (row) row.hidden = !grouping;
+  if (select) select.value = dialogState.grouping;
+  const units = grouping?.executableUnits ?? totals.create;
+  if (hint) hint.textContent = translate("importPreflight.groupingHint", units);
+}
+
+function riskLines({ risks }: ImportPreflightView, { warnings, failures = [] }: PlanDetails): HTMLElement[] {
+  const codes = new Set(risks);
+  if (warnings?.includes("PRODUCTPACK_LEGACY_UNVERIFIED")) codes.add("legacy_productpack_unverified");
+  return [
+    ...[...codes].map((code) => line(BLOCKING_RISKS.has(code) ? "bad" : "warn", preflightRiskText(code))),
+    ...failures.map((failure) => line("bad", failure)),
+  ];
+}
+
+function preflightRiskText(code: string): string {
+  const key = `importPreflight.risk.${code}`;
+  const text = translateKey(key);
+  return text === key ? translate("importPreflight.risk.unknown", code) : text;
+}
+
+const DECISIONS = [
+  { metric: "create", key: "importPreflight.decisionCreate", iconName: "plus" },
+  { metric: "reused", key: "importPreflight.decisionReuse", iconName: "link" },
+  { metric: "ignored", key: "importPreflight.decisionIgnore", iconName: "skip-forward" },
+  { metric: "review", key: "importPreflight.decisionReview", iconName: "triangle-alert" },
+] as const;
+
+function decisionLines({ totals }: ImportPreflightView): HTMLElement[] {
+  return DECISIONS.filter(({ metric }) => totals[metric] > 0).map(({ metric, key, iconName }) =>
+    line(metric === "review" ? "warn" : "", translate(key, totals[metric]), iconName),
+  );
+}
+
+function line(tone: "warn" | "bad" | "", text: string, iconName = "triangle-alert"): HTMLElement {
+  return el("p", { className: `line ${tone}` }, icon(iconName), el("span", {}, text));
+}
+
+function showLines(id: string, lines: HTMLElement[]): void {
+  const sheet = byId(id);
+  if (!sheet) return;
+  sheet.hidden = lines.length === 0;
+  sheet.replaceChildren(...lines);
+}
+
+/** The key stays with the element, so that a change of the language keeps its present text. */
+function setText(id: string, key: TextKey): void {
+  const element = byId(id);
+  if (!element) return;
+  element.dataset.i18n = key;
+  element.textContent = translateKey(key);
+}

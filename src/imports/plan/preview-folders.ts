@@ -1,0 +1,97 @@
+import { translate } from "../../shell/i18n.ts";
+import { showToast } from "../../shell/toast.ts";
+import { dialogState, takeTurn } from "../dialog/dialog-state.ts";
+import {
+  chosenFolders,
+  isIncrementalMode,
+  markFolderReview,
+  showEagleNotice,
+  showFolderDetection,
+  showFolderProgress,
+} from "../dialog/folder-pane.ts";
+import { dropPreparedImports } from "../dialog/held-tickets.ts";
+import { failureReason } from "../failure-reason.ts";
+import { classifyFolders, type FolderSourceSummary } from "../folder-sources.ts";
+import { runFolderImport } from "../runs/folder-run.ts";
+import { refuseSecondRun } from "../runs/one-run.ts";
+import { duplicatesAmongUnits } from "./duplicate-candidates.ts";
+import { aggregateImportPreflights, type PlanTarget } from "./import-plan-view.ts";
+import { showImportPreflight } from "./plan-page.ts";
+import { previewFolder, previewInTurn, type SourcePreview } from "./source-previews.ts";
+
+/** Shows what importing the folders of the folder pane would do. */
+export async function previewFolderImport(): Promise<void> {
+  if (refuseSecondRun()) return;
+  const paths = chosenFolders();
+  if (paths.length === 0) {
+    showFolderProgress(translate("settings.enterFolderPath"));
+    return;
+  }
+  const isCurrent = takeTurn();
+  dropPreparedImports();
+  markFolderReview("busy");
+  showFolderProgress(translate("importDetection.checking"));
+  try {
+    const summary = await classifyFolders(paths);
+    if (!isCurrent()) return;
+    showEagleNotice(summary);
+    if (refuseEagleMixture(summary)) return;
+    const steps = summary.sources.map((source) => () => previewFolder(source, folderOptions()));
+    const previews = await previewInTurn(steps, isCurrent);
+    if (!previews) return;
+    showFolderPlan(summary, previews);
+    showFolderProgress("");
+  } catch (error) {
+    if (!isCurrent()) return;
+    const message = translate("importPreflight.loadFailed", failureReason(error));
+    showFolderProgress(message);
+    showToast(message, "error");
+  } finally {
+    if (isCurrent()) markFolderReview("ready");
+  }
+}
+
+function folderOptions() {
+  const { grouping, duplicateDecisions } = dialogState;
+  const mode = isIncrementalMode() ? "incremental" : "full";
+  return { mode, groupingStrategy: grouping, duplicateDecisions };
+}
+
+/** An Eagle library is imported by its own way, and so alone. */
+function refuseEagleMixture({ kind, eagleLibraries }: FolderSourceSummary): boolean {
+  const refusal =
+    dialogState.expectedSource === "eagle" && kind !== "eagle-library"
+      ? { state: "invalid", text: translate("eagleMigration.expectedLibrary") }
+      : eagleLibraries > 0 && kind !== "eagle-library"
+        ? { state: "mixed", text: translate("importUi.mixedEagleSeparate") }
+        : null;
+  if (!refusal) return false;
+  showFolderDetection(refusal.state, refusal.text);
+  showFolderProgress(refusal.text);
+  showToast(refusal.text, "error");
+  return true;
+}
+
+function showFolderPlan({ kind, sources }: FolderSourceSummary, previews: readonly SourcePreview[]): void {
+  const units = previews.flatMap((preview) => preview.units ?? []);
+  const view = aggregateImportPreflights(
+    previews.map(({ preflight }) => preflight),
+    dialogState.target ?? namedTarget(previews),
+  );
+  showImportPreflight(view, {
+    mode: "folder",
+    confirm: runFolderImport,
+    previewAgain: previewFolderImport,
+    sourceKind: kind,
+    grouping: sources.length === 1 && kind !== "eagle-library" ? previews[0]?.grouping : undefined,
+    packages: units,
+    duplicates: duplicatesAmongUnits(units),
+    failures: previews.flatMap(({ failure }) => failure ?? []),
+  });
+}
+
+/** Without a target, each folder goes into a project of its own name. */
+function namedTarget(previews: readonly SourcePreview[]): PlanTarget | null {
+  const names = new Set(previews.flatMap(({ target }) => target?.name || []));
+  return names.size > 0 ? { name: [...names].join(" · ") } : null;
+}

@@ -1,0 +1,64 @@
+import { translate } from "../../shell/i18n.ts";
+import { showToast } from "../../shell/toast.ts";
+import { isProductPackFile } from "../chosen-files.ts";
+import { dialogState, takeTurn } from "../dialog/dialog-state.ts";
+import { showFolderProgress } from "../dialog/folder-pane.ts";
+import { dropPreparedImports, holdTickets } from "../dialog/held-tickets.ts";
+import { failureReason } from "../failure-reason.ts";
+import { classifyFolders, type FolderSource } from "../folder-sources.ts";
+import { productPackImportLimit } from "../productpack-import.ts";
+import { runMixedImport } from "../runs/mixed-run.ts";
+import { duplicatesAmongFiles, duplicatesAmongUnits } from "./duplicate-candidates.ts";
+import { aggregateImportPreflights } from "./import-plan-view.ts";
+import { showImportPreflight } from "./plan-page.ts";
+import { failedSource, previewFolder, previewInTurn, previewSingleFile, ticketsOf } from "./source-previews.ts";
+
+/** Shows what importing files and folders as one task would do. */
+export async function previewMixedImport(): Promise<void> {
+  const { mixedFiles: files, mixedFolders: folders } = dialogState;
+  if (files.length === 0 || folders.length === 0) return;
+  const isCurrent = takeTurn();
+  dropPreparedImports();
+  showFolderProgress(translate("importPreflight.preparing"));
+  try {
+    const { sources } = await classifyFolders(folders);
+    if (!isCurrent()) return;
+    const steps = [
+      ...sources.map((source) => () => previewPlainFolder(source)),
+      ...files.map((file) => () => previewMixedFile(file)),
+    ];
+    const previews = await previewInTurn(steps, isCurrent);
+    if (!previews) return;
+    holdTickets(ticketsOf(previews));
+    const view = aggregateImportPreflights(
+      previews.map(({ preflight }) => preflight),
+      dialogState.target,
+    );
+    const units = previews.flatMap((preview) => preview.units ?? []);
+    showImportPreflight(view, {
+      mode: "folder",
+      confirm: runMixedImport,
+      packages: units,
+      duplicates: [...duplicatesAmongUnits(units), ...duplicatesAmongFiles(previews, files)],
+      warnings: previews.flatMap(({ warnings }) => warnings ?? []),
+      failures: previews.flatMap(({ failure }) => failure ?? []),
+    });
+    showFolderProgress("");
+  } catch (error) {
+    if (!isCurrent()) return;
+    const message = translate("importPreflight.loadFailed", failureReason(error));
+    showFolderProgress(message);
+    showToast(message, "error");
+  }
+}
+
+async function previewPlainFolder(source: FolderSource) {
+  if (source.kind !== "eagle-library") return previewFolder(source);
+  const refusal = translate("importUi.mixedEagleSeparate");
+  return { ...failedSource(refusal), failure: refusal };
+}
+
+async function previewMixedFile(file: File) {
+  const isTooLarge = isProductPackFile(file) && file.size > productPackImportLimit;
+  return isTooLarge ? failedSource(file.name) : previewSingleFile(file);
+}

@@ -1,0 +1,132 @@
+import { ApiError } from "../../shell/api.ts";
+import { byId, el } from "../../shell/element.ts";
+import { translate } from "../../shell/i18n.ts";
+import { showToast, type ToastKind } from "../../shell/toast.ts";
+import { type ProgressTone, showFolderProgress, showFolderReceipt } from "../dialog/folder-pane.ts";
+import { closeImportModal, isImportModalOpen } from "../dialog/import-dialog.ts";
+import { failureReason } from "../failure-reason.ts";
+import { library } from "../library-access.ts";
+import {
+  OUTCOMES,
+  type Outcome,
+  type OutcomeCounts,
+  outcomeOf,
+  type Receipt,
+  type ReceiptItem,
+} from "./receipt-tally.ts";
+
+const MAX_LISTED = 200;
+
+const COUNTS = {
+  imported: { key: "settings.importReceiptImported", tone: "tone-ok" },
+  reused: { key: "settings.importReceiptReused", tone: "tone-quiet" },
+  ignored: { key: "settings.importReceiptIgnored", tone: "tone-quiet" },
+  review: { key: "settings.importReceiptReview", tone: "tone-warn" },
+  failed: { key: "settings.importReceiptFailed", tone: "tone-danger" },
+} as const satisfies Record<Outcome, unknown>;
+
+/** Says what became of everything: in the folder pane, and in a notice when the dialog has been closed meanwhile. */
+export function showImportReceipt(receipt: Receipt, { status, runId }: { status: string; runId?: string }): void {
+  const { counts, items } = receipt;
+  const attributes = { "data-status": status, ...(runId && { "data-run-id": runId }) };
+  const sum = el("p", { className: "receipt-counts num", ...attributes });
+  sum.append(...OUTCOMES.flatMap((outcome, index) => [index > 0 ? " · " : "", countLabel(outcome, counts[outcome])]));
+  const list = el("ul", { className: "receipt-items" }, ...items.slice(0, MAX_LISTED).map(receiptRow));
+  const more =
+    items.length > MAX_LISTED ? [el("p", { className: "hint" }, translate("settings.moreCount", items.length))] : [];
+  showFolderReceipt([sum, list, ...more]);
+
+  const isStopped = status === "cancelled";
+  const tone = isStopped ? "warn" : toneOf(counts);
+  const stopped = translate("settings.stoppedMsg", counts.imported);
+  showFolderProgress(isStopped ? stopped : translate("settings.importReceiptTitle"), tone);
+  if (!isImportModalOpen()) showToast(isStopped ? stopped : describeCounts(counts), TOASTS[tone], NOTICE_MS);
+}
+
+const NOTICE_MS = 7000;
+const TOASTS: Record<ProgressTone, ToastKind> = { ok: "success", warn: "warning", danger: "error" };
+
+/** One listener opens the asset that an item was recognised as. */
+export function bindImportReceipt(): void {
+  byId("import-results")?.addEventListener("click", ({ target }) => {
+    const button = (target as Element).closest<HTMLButtonElement>("button[data-asset-id]");
+    if (button) void viewExistingAsset(button);
+  });
+}
+
+function toneOf({ failed, review }: OutcomeCounts): ProgressTone {
+  if (failed > 0) return "danger";
+  return review > 0 ? "warn" : "ok";
+}
+
+function countLabel(outcome: Outcome, count: number): HTMLElement {
+  const { key, tone } = COUNTS[outcome];
+  return el("span", { className: count > 0 ? tone : "tone-quiet" }, translate(key, count));
+}
+
+function describeCounts(counts: OutcomeCounts): string {
+  const found = OUTCOMES.filter((outcome) => counts[outcome] > 0);
+  const parts = found.map((outcome) => translate(COUNTS[outcome].key, counts[outcome]));
+  return [translate("settings.importReceiptTitle"), ...parts].join(" · ");
+}
+
+const TONES: Partial<Record<ReturnType<typeof outcomeOf>, string>> = {
+  failed: "tone-danger",
+  review: "tone-warn",
+  imported: "",
+};
+
+function receiptRow(item: ReceiptItem): HTMLElement {
+  const outcome = outcomeOf(item);
+  const assetId = item.existingId ?? item.dupeOfId;
+  const isRecognised = outcome === "review" || outcome === "reused" || outcome === "ignored";
+  return el(
+    "li",
+    { className: TONES[outcome] ?? "tone-quiet" },
+    el("span", {}, describeItem(item, outcome)),
+    isRecognised && assetId
+      ? el(
+          "button",
+          { type: "button", className: "btn btn-quiet btn-small", "data-asset-id": assetId },
+          translate("settings.viewExistingAsset"),
+        )
+      : null,
+  );
+}
+
+function describeItem(item: ReceiptItem, outcome: ReturnType<typeof outcomeOf>): string {
+  const unknown = translate("settings.existingEntry");
+  const name = item.name || unknown;
+  const existing = item.existingName || item.dupeOfName || unknown;
+  if (outcome === "failed") return `${name}: ${item.error || translate("settings.importFailed")}`;
+  if (outcome === "review") return `${name} ${translate("settings.reviewItemSuffix", existing)}`;
+  if (outcome === "reused") return `${name} ${translate("settings.reusedItemSuffix", existing)}`;
+  if (outcome === "pending") return `${name} · ${translate("importReceipt.outcome.pending")}`;
+  return outcome === "ignored" ? `${name} ${describeIgnored(item)}` : name;
+}
+
+/** Only the incremental mode passes over projects; other items are ignored for what they are. */
+function describeIgnored({ reason }: ReceiptItem): string {
+  if (reason === "unsupported_extension") return translate("settings.unsupportedFileSuffix");
+  const isPassedOver = !reason || reason === "incremental_existing_folder";
+  return isPassedOver ? translate("settings.ignoredItemSuffix") : "";
+}
+
+async function viewExistingAsset(button: HTMLButtonElement): Promise<void> {
+  button.disabled = true;
+  button.ariaBusy = "true";
+  button.textContent = translate("settings.viewExistingAssetLoading");
+  try {
+    if (await library.openDetailById(button.dataset.assetId!)) {
+      closeImportModal();
+      return;
+    }
+    showToast(translate("settings.existingAssetUnavailable"), "error");
+  } catch (error) {
+    const isGone = error instanceof ApiError && error.status === 404;
+    showToast(isGone ? translate("settings.existingAssetUnavailable") : failureReason(error), "error");
+  }
+  button.disabled = false;
+  button.ariaBusy = "false";
+  button.textContent = translate("settings.viewExistingAsset");
+}

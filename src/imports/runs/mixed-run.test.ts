@@ -1,0 +1,57 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { openImportPage, press, textOf } from "../import-page-stand-in.ts";
+import { startMixedImport } from "../modal.ts";
+
+beforeEach(() => void vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "setInterval", "clearInterval"] }));
+afterEach(() => void vi.useRealTimers());
+
+const item = { itemId: "local-upload:file:1", displayName: "b.stl", decision: "review", existingAssetId: "old" };
+const preview = { preflight: { preflightVersion: "v1", totals: { create: 1 }, items: [item] } };
+const reference = (name: string) => ({ compositeRunId: "r1", compositeSourceRef: name });
+
+test("a mix waits while it is paused, reports a source that fails, and keeps each file's own choice", async () => {
+  const run = { runId: "r1", status: "paused" };
+  const uploads = [() => ({ imported: 1 }), () => Promise.reject(new Error("disk full"))];
+  const { sentTo } = openImportPage({
+    "POST /api/import/classify-folders": { sources: [{ index: 0, kind: "folder" }] },
+    "POST /api/scan-preview": { preflight: { preflightVersion: "v1", items: [] } },
+    "POST /api/assets/import-preflight": preview,
+    "POST /api/mixed-import/start": {
+      runId: "r1",
+      sources: [
+        { kind: "file", index: 0, sourceRef: "file:1" },
+        { kind: "file", index: 1, sourceRef: "file:2" },
+        { kind: "folder", index: 0, sourceRef: "folder:1" },
+      ],
+    },
+    "GET /api/import-runs/r1": () => run,
+    "POST /api/assets/import": () => uploads.shift()!(),
+    "POST /api/mixed-import/r1/source-failed": { success: true },
+    "POST /api/scan-and-import": { jobId: "j1" },
+    "GET /api/jobs/j1": { status: "done" },
+    "POST /api/mixed-import/r1/finish": {
+      status: "completed",
+      items: [
+        { name: "a.stl", status: "imported" },
+        { name: "b.stl", status: "failed", error: "disk full" },
+      ],
+    },
+  });
+  await startMixedImport([new File(["a"], "a.stl"), new File(["b"], "b.stl"), new File([], "Thumbs.db")], ["/shop"]);
+  const keepSecond = document.querySelectorAll<HTMLElement>("#preflight-duplicates [data-choice=keep_both]")[1];
+  keepSecond!.click();
+  press("preflight-confirm-btn");
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(sentTo("POST /api/assets/import")).toEqual([]);
+
+  run.status = "running";
+  await vi.waitFor(() => expect(textOf("import-progress")).toBe("Import results"));
+  const [first, second] = sentTo("POST /api/assets/import");
+  expect(first).toMatchObject({ mode: "separate", duplicateDecisions: {}, ...reference("file:1") });
+  expect(second).toMatchObject({ duplicateDecisions: { [item.itemId]: "keep_both" }, ...reference("file:2") });
+  expect(sentTo("POST /api/mixed-import/r1/source-failed")).toEqual([{ sourceRef: "file:2", error: "disk full" }]);
+  expect(sentTo("POST /api/scan-and-import")).toMatchObject([
+    { folderPath: "/shop", confirmed: true, ...reference("folder:1") },
+  ]);
+  expect(textOf("import-results")).toContain("New 1 · Reused 0 · Ignored 0 · Needs review 0 · Failed 1");
+});

@@ -1,0 +1,203 @@
+import { apiClient } from "../../shell/api.ts";
+import { translate } from "../../shell/i18n.ts";
+import { showToast } from "../../shell/toast.ts";
+import { isProductPackFile } from "../chosen-files.ts";
+import { executeLocalImport, runProductPackTicket } from "../desktop-tickets.ts";
+import { dialogState } from "../dialog/dialog-state.ts";
+import { markFolderReview, showFolderProgress, showFolderReceipt, showStopButton } from "../dialog/folder-pane.ts";
+import { cancelTickets, type Ticket, takeTickets, useTicket } from "../dialog/held-tickets.ts";
+import { failureReason } from "../failure-reason.ts";
+import { encodeFiles } from "../file-contents.ts";
+import { showImportedAssets } from "../library-access.ts";
+import type { DuplicateDecisions } from "../local-import.ts";
+import { decisionsForFile } from "../plan/duplicate-decisions.ts";
+import { followImportJob } from "./import-job.ts";
+import { showImportReceipt } from "./import-receipt.ts";
+import { askBeforeLeaving } from "./leaving-page.ts";
+import { refuseSecondRun } from "./one-run.ts";
+import { type ReceiptItem, receiptOfItems } from "./receipt-tally.ts";
+import { delay, untilAnswered } from "./until-answered.ts";
+
+interface MixedStart {
+  runId?: string;
+  sources?: MixedSource[];
+}
+
+interface MixedSource {
+  kind: "folder" | "file" | "productpack";
+  /** Its place among the folders, or among the files. */
+  index: number;
+  sourceRef?: string;
+}
+
+interface ImportRun {
+  runId: string;
+  status?: string;
+  cancelRequested?: boolean;
+  items?: ReceiptItem[];
+}
+
+/** All that the run needs of the dialog, which may be closed meanwhile. */
+interface MixedImport {
+  files: File[];
+  folders: string[];
+  collectionId: string | null;
+  decisions: DuplicateDecisions;
+  tickets: Ticket[];
+}
+
+const READY_INTERVAL_MS = 150;
+
+/** Imports files and folders as one task of the server. The page hands over one source after another. */
+export async function runMixedImport(): Promise<void> {
+  if (refuseSecondRun()) return;
+  const work: MixedImport = {
+    files: dialogState.mixedFiles,
+    folders: dialogState.mixedFolders,
+    collectionId: dialogState.target?.id ?? null,
+    decisions: dialogState.duplicateDecisions,
+    tickets: takeTickets(),
+  };
+  const leave = askBeforeLeaving();
+  begin();
+  try {
+    const { runId, sources = [] } = await startRun(work);
+    dialogState.stop = () => stopRun(runId);
+    showStopButton("ready");
+    await importSources(runId, sources, work);
+    const finished = await untilAnswered(() => apiClient.post<ImportRun>(`/api/mixed-import/${runId}/finish`, {}));
+    showImportReceipt(receiptOfItems(finished.items ?? []), { status: finished.status ?? "completed", runId });
+    Object.assign(dialogState, { mixedFiles: [], mixedFolders: [] });
+    await showImportedAssets();
+  } catch (error) {
+    showFolderProgress(failureReason(error), "danger");
+    showToast(failureReason(error), "error");
+  } finally {
+    cancelTickets(work.tickets);
+    leave();
+    end();
+  }
+}
+
+/** Waits while the run is paused, or the server can't be reached. */
+export async function waitForCompositeRunReady(runId: string): Promise<"ready" | "cancelled"> {
+  for (;;) {
+    const { status = "", cancelRequested } = await untilAnswered(() =>
+      apiClient.get<ImportRun>(`/api/import-runs/${runId}`),
+    );
+    if (cancelRequested || ["cancelled", "failed", "completed"].includes(status)) return "cancelled";
+    if (status === "running") return "ready";
+    if (status !== "paused" && status !== "queued") throw new Error(translate("settings.importFailed"));
+    await delay(READY_INTERVAL_MS);
+  }
+}
+
+async function startRun({ files, folders, collectionId }: MixedImport): Promise<MixedStart & { runId: string }> {
+  const listed = files.map((file) => ({
+    name: file.name,
+    size: file.size,
+    kind: isProductPackFile(file) ? "productpack" : "file",
+  }));
+  const request = { files: listed, folderPaths: folders, collectionId };
+  const { runId, sources } = await apiClient.post<MixedStart>("/api/mixed-import/start", request);
+  if (!runId) throw new Error(translate("settings.importFailed"));
+  return { runId, sources };
+}
+
+async function importSources(runId: string, sources: readonly MixedSource[], work: MixedImport): Promise<void> {
+  for (const [position, source] of sources.entries()) {
+    if ((await waitForCompositeRunReady(runId)) === "cancelled") return;
+    const { sourceRef } = source;
+    if (!sourceRef) continue;
+    const composite = { compositeRunId: runId, compositeSourceRef: sourceRef };
+    const tell = (done: number, name = "") =>
+      showFolderProgress(translate("importUi.mixedProgress", done, sources.length, name));
+    try {
+      if (source.kind === "folder") {
+        await importFolder(work.folders[source.index], composite, work, (name) => tell(position + 1, name));
+      } else {
+        await importFile(work.files[source.index], source.index, composite, work);
+      }
+    } catch (error) {
+      await reportMixedSourceFailed(runId, sourceRef, error);
+    }
+    tell(position + 1);
+  }
+}
+
+type Composite = Record<"compositeRunId" | "compositeSourceRef", string>;
+
+async function importFolder(
+  folderPath: string | undefined,
+  composite: Composite,
+  { decisions, collectionId }: MixedImport,
+  onProgress: (name?: string) => void,
+): Promise<void> {
+  if (!folderPath) throw new Error(translate("settings.importFailed"));
+  const { jobId } = await apiClient.post<{ jobId?: string }>("/api/scan-and-import", {
+    folderPath,
+    mode: "full",
+    storageMode: "copy",
+    confirmed: true,
+    duplicateDecisions: decisions,
+    collectionId,
+    ...composite,
+  });
+  if (jobId) await followImportJob(jobId, ({ name }) => onProgress(name));
+}
+
+async function importFile(
+  file: File | undefined,
+  position: number,
+  composite: Composite,
+  { decisions, collectionId, tickets }: MixedImport,
+): Promise<void> {
+  if (!file) throw new Error(translate("settings.importFailed"));
+  const duplicateDecisions = decisionsForFile(decisions, position);
+  const ticket = useTicket(tickets, file);
+  const isProductPack = isProductPackFile(file);
+  if (ticket) {
+    const execute = isProductPack ? runProductPackTicket : executeLocalImport;
+    await execute(ticket.id, { duplicateDecisions, ...composite });
+    return;
+  }
+  const files = await encodeFiles([file]);
+  const request = { collectionId, duplicateDecisions, ...composite };
+  if (isProductPack) await apiClient.post("/api/product-pack/import", { ...files[0], ...request });
+  else await apiClient.post("/api/assets/import", { mode: "separate", source: "local", files, ...request });
+}
+
+/** The run's items that wait for this source get its error; they would keep the run from ending. */
+async function reportMixedSourceFailed(runId: string, sourceRef: string, error: unknown): Promise<void> {
+  const report = { sourceRef, error: failureReason(error) };
+  try {
+    await untilAnswered(() => apiClient.post(`/api/mixed-import/${runId}/source-failed`, report));
+  } catch {
+    // All of its items have their outcome already.
+  }
+}
+
+async function stopRun(runId: string): Promise<void> {
+  showFolderProgress(translate("settings.stopping"));
+  showStopButton("stopping");
+  try {
+    await untilAnswered(() => apiClient.post(`/api/import-runs/${runId}/cancel`));
+  } catch {
+    if (!dialogState.isRunning) return; // it has just ended
+    showStopButton("ready");
+    showToast(translate("settings.cancelImportFailed"), "error");
+  }
+}
+
+function begin(): void {
+  Object.assign(dialogState, { isRunning: true, stop: null });
+  markFolderReview("scanning");
+  showFolderReceipt([]);
+  showFolderProgress(translate("importUi.mixedStarting"));
+}
+
+function end(): void {
+  Object.assign(dialogState, { isRunning: false, stop: null });
+  showStopButton("hidden");
+  markFolderReview("ready");
+}

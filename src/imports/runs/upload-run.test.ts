@@ -1,0 +1,65 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { LocalFileImportResult } from "../../shell/desktop-bridge.ts";
+import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
+import { isOpen, openImportPage, press, textOf } from "../import-page-stand-in.ts";
+import { startLocalFileImport } from "../modal.ts";
+
+const counts = { items: 1, files: 1, bytes: 9, create: 1, reused: 0, ignored: 0, review: 0, failed: 0 };
+const preflight = {
+  preflightVersion: "plivora.import-preflight.v1",
+  readOnly: true,
+  status: "ready",
+  totals: counts,
+  storage: { requiredBytes: 9, availableBytes: 99, enoughSpace: true },
+  risks: [],
+  items: [{ itemId: "u1", displayName: "a", decision: "create" }],
+};
+const stl = () => new File(["solid"], "a.stl");
+
+let desktop: ReturnType<typeof installDesktopBridge> | undefined;
+afterEach(() => desktop?.remove());
+
+function openDesktopPage(result: Partial<LocalFileImportResult>, plan: object = preflight) {
+  const page = openImportPage({ "GET /api/import-runs?limit=50": { runs: [] } });
+  const execute = vi.fn(async (_ticketId: string) => result as LocalFileImportResult);
+  const cancel = vi.fn(async (_id: string) => ({ ok: true }) as const);
+  desktop = installDesktopBridge({
+    prepareLocalFileImport: async () => ({ ticketId: "t1", preflight: plan, sourceCount: 1 }),
+    executeLocalFileImport: execute,
+    cancelLocalFileImport: cancel,
+  });
+  return { ...page, execute, cancel };
+}
+
+const endings = [
+  { what: "is new", result: { ok: 1 }, notice: "", opensHistory: false },
+  { what: "needs a review", result: { review: 1 }, notice: "Needs review 1", opensHistory: true },
+  { what: "is known", result: { duplicate: 1 }, notice: /^The 1 selected file already exists/, opensHistory: false },
+  { what: "takes its time", result: { pending: true }, notice: /importing 1 item in background/, opensHistory: false },
+];
+for (const { what, result, notice, opensHistory } of endings) {
+  test(`a dropped file that ${what} is imported without a question, and its outcome is said`, async () => {
+    const { execute, fetchModels } = openDesktopPage(result);
+    await startLocalFileImport([stl()]);
+    expect(execute).toHaveBeenCalledWith("t1", { duplicateDecisions: {}, retryOfRunId: null });
+    expect([isOpen("modal-overlay"), isOpen("import-history-overlay")]).toEqual([false, opensHistory]);
+    if (notice) expect(textOf("app-toast")).toMatch(notice);
+    expect(fetchModels).toHaveBeenCalled();
+  });
+}
+
+test("a failed upload keeps its files for another try", async () => {
+  openDesktopPage({ failed: 1 });
+  await startLocalFileImport([stl()]);
+  expect([isOpen("modal-overlay"), textOf("app-toast")]).toEqual([true, "Import failed"]);
+  expect(textOf("upload-detection")).toBe("Automatically recognized: 1 regular file");
+});
+
+test("whatever isn't plainly new is shown first; leaving the plan gives the desktop's copies back", async () => {
+  const { execute, cancel } = openDesktopPage({ ok: 1 }, { ...preflight, storage: { requiredBytes: 9 } });
+  await startLocalFileImport([stl()]);
+  expect(execute).not.toHaveBeenCalled();
+  expect(textOf("preflight-available-space")).toBe("Unavailable");
+  press("preflight-back-btn");
+  expect(cancel.mock.calls).toEqual([["t1"]]);
+});

@@ -1,0 +1,131 @@
+import { formatDateTime } from "../shell/date-texts.ts";
+import { desktopBridge, type WatchFolder } from "../shell/desktop-bridge.ts";
+import { confirmDialog } from "../shell/dialogs.ts";
+import { byId, el } from "../shell/element.ts";
+import { translate } from "../shell/i18n.ts";
+import { icon } from "../shell/icon-element.ts";
+import { createPageDialog, disableDuring } from "../shell/page-dialog.ts";
+import { showToast } from "../shell/toast.ts";
+import { failureReason } from "./failure-reason.ts";
+
+const FAILURE_NOTICE_MS = 7000;
+
+let dialog: ReturnType<typeof createPageDialog> | null = null;
+
+/** Lists the folders that the desktop watches. Their places on disk never reach the page. */
+export function initWatchFolders(): void {
+  const overlay = byId("watch-folders-overlay");
+  if (!overlay) return;
+  dialog = createPageDialog(overlay, { onClose: () => byId("add-btn")?.focus() });
+  byId("watch-folders-close-btn")?.addEventListener("click", closeWatchFolders);
+  const add = byId<HTMLButtonElement>("watch-folder-add-btn");
+  add?.addEventListener("click", () => void disableDuring(add, addWatchFolder));
+  byId("watch-folders-list")?.addEventListener("click", ({ target }) => {
+    const button = (target as Element).closest<HTMLButtonElement>("button[data-action]");
+    const id = button?.closest<HTMLElement>("[data-folder-id]")?.dataset.folderId;
+    if (button && id) void disableDuring(button, () => actOnFolder(id, button.dataset.action as FolderAction));
+  });
+  desktopBridge()?.onWatchFoldersChanged?.((folders) => {
+    if (dialog?.isOpen()) renderWatchFolders(folders);
+  });
+}
+
+export async function openWatchFolders(): Promise<void> {
+  dialog?.open(byId("watch-folder-add-btn"));
+  await loadWatchFolders();
+}
+
+export function closeWatchFolders(): void {
+  dialog?.close();
+}
+
+export async function loadWatchFolders(): Promise<void> {
+  try {
+    renderWatchFolders((await desktopBridge()?.listWatchFolders?.()) ?? []);
+  } catch (error) {
+    showToast(translate("watchFolders.loadFailed", failureReason(error)), "error");
+  }
+}
+
+export function renderWatchFolders(folders: readonly WatchFolder[]): void {
+  const list = Array.isArray(folders) ? folders : [];
+  byId("watch-folders-list")?.replaceChildren(...(list.length > 0 ? list.map(folderRow) : [emptyNote()]));
+}
+
+type FolderAction = "toggle" | "remove";
+
+async function addWatchFolder(): Promise<void> {
+  try {
+    const folder = await desktopBridge()?.addWatchFolder?.();
+    if (!folder) return;
+    showToast(translate("watchFolders.added", nameOf(folder)), "success");
+    await loadWatchFolders();
+  } catch (error) {
+    showToast(translate("watchFolders.addFailed", failureReason(error)), "error", FAILURE_NOTICE_MS);
+  }
+}
+
+async function actOnFolder(id: string, action: FolderAction): Promise<void> {
+  const bridge = desktopBridge();
+  try {
+    const folder = (await bridge?.listWatchFolders())?.find((listed) => listed.id === id);
+    if (!bridge || !folder) return;
+    if (action === "toggle") await bridge.setWatchFolderPaused(id, !folder.paused);
+    else if (!(await confirmRemoval(folder))) return;
+    else {
+      await bridge.removeWatchFolder(id);
+      showToast(translate("watchFolders.removed", nameOf(folder)), "success");
+    }
+    await loadWatchFolders();
+  } catch (error) {
+    showToast(translate("watchFolders.actionFailed", failureReason(error)), "error");
+  }
+}
+
+function confirmRemoval(folder: WatchFolder): Promise<boolean> {
+  return confirmDialog(translate("watchFolders.removeBody", nameOf(folder)), {
+    title: translate("watchFolders.removeTitle"),
+    confirmText: translate("watchFolders.remove"),
+    danger: true,
+  });
+}
+
+function folderRow(folder: WatchFolder): HTMLElement {
+  const { id, paused, status, lastImportedAt, lastError } = folder;
+  const state = translate(`watchFolders.status.${status || "watching"}`);
+  return el(
+    "div",
+    { className: "file-row", "data-folder-id": id },
+    icon("folder-clock"),
+    el(
+      "div",
+      { className: "cut" },
+      el("b", { className: "cut" }, nameOf(folder)),
+      el("p", { className: "hint num" }, lastImportedAt ? `${state} · ${formatDateTime(lastImportedAt)}` : state),
+      lastError && el("p", { className: "tone-danger", role: "alert" }, lastError),
+    ),
+    folderButton("toggle", paused ? "watchFolders.resume" : "watchFolders.pause"),
+    folderButton("remove", "watchFolders.remove"),
+  );
+}
+
+function folderButton(
+  action: FolderAction,
+  key: "watchFolders.resume" | "watchFolders.pause" | "watchFolders.remove",
+): HTMLElement {
+  const className = `btn btn-quiet btn-small${action === "remove" ? " danger" : ""}`;
+  return el("button", { type: "button", className, "data-action": action }, translate(key));
+}
+
+function emptyNote(): HTMLElement {
+  return el(
+    "div",
+    {},
+    el("b", {}, translate("watchFolders.emptyTitle")),
+    el("p", { className: "hint" }, translate("watchFolders.emptyBody")),
+  );
+}
+
+function nameOf({ displayName }: WatchFolder): string {
+  return displayName || translate("watchFolders.unnamed");
+}

@@ -1,0 +1,62 @@
+import { apiClient } from "../../shell/api.ts";
+import { errorMessage } from "../../shell/display-values.ts";
+import { el } from "../../shell/element.ts";
+import { translate } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
+import { showToast } from "../../shell/toast.ts";
+import type { SaveTarget } from "./document-options.ts";
+
+export interface Editing {
+  begin(): void;
+  /** The whole file with the changes. */
+  read(): string;
+  /** Shows the file as it was saved; without that, as it was before. */
+  end(saved?: string): void;
+}
+
+/** A bar for the lower edge of a document. Its Edit button makes room for Save and Cancel while that is edited. */
+export function createEditBar({ modelId, relPath }: SaveTarget, editing: Editing): HTMLElement {
+  const edit = button("btn btn-small", icon("pencil", 14), translate("viewer.editBtn"));
+  const save = button("btn btn-small btn-primary", translate("viewer.saveBtn"));
+  const cancel = button("btn btn-small", translate("viewer.cancelBtn"));
+  const bar = el("div", { className: "edit-bar" }, edit);
+  edit.addEventListener("click", () => {
+    bar.replaceChildren(save, cancel);
+    editing.begin();
+  });
+  cancel.addEventListener("click", () => finish());
+  save.addEventListener("click", () => void saveChanges());
+  return bar;
+
+  function finish(saved?: string): void {
+    editing.end(saved);
+    bar.replaceChildren(edit);
+    edit.focus();
+  }
+
+  /** What fails stays on the screen, to be tried again. */
+  async function saveChanges(): Promise<void> {
+    const content = editing.read();
+    setSaving(true);
+    try {
+      await apiClient.put(`/api/models/${encodeURIComponent(modelId)}/file-content`, { relPath, content });
+      setSaving(false);
+      finish(content);
+      showToast(translate("viewer.saveSuccessToast"), "success");
+    } catch (error) {
+      setSaving(false);
+      showToast(translate("viewer.saveFailedPrefix") + errorMessage(error), "error");
+    }
+  }
+
+  /** Meanwhile nothing can be typed that the file would miss. */
+  function setSaving(isSaving: boolean): void {
+    save.disabled = isSaving;
+    save.textContent = translate(isSaving ? "viewer.savingLabel" : "viewer.saveBtn");
+    if (bar.parentElement) bar.parentElement.inert = isSaving;
+  }
+}
+
+function button(className: string, ...content: (HTMLElement | string)[]): HTMLButtonElement {
+  return el("button", { type: "button", className }, ...content);
+}

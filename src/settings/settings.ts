@@ -1,0 +1,33 @@
+import { apiClient } from "../shell/api.ts";
+import { errorMessage } from "../shell/display-values.ts";
+import { byId } from "../shell/element.ts";
+import { showToast } from "../shell/toast.ts";
+import { initAssetTypesPanel } from "./asset-types-panel.ts";
+import { initSettingsWindow, openSettingsWindow } from "./settings-window.ts";
+import { initShortcutSettings } from "./shortcut-settings-panel.ts";
+import { initStoragePane, showStorageFolder } from "./storage-pane.ts";
+
+interface StoredSettings {
+  downloadsDir: string;
+}
+
+/** Binds the window with its panes, and the toolbar's button, which also fills in what the server has stored. */
+export function initSettings(): void {
+  initSettingsWindow();
+  initStoragePane();
+  initAssetTypesPanel();
+  initShortcutSettings();
+  byId("settings-btn")?.addEventListener("click", () => {
+    void openSettingsWindow();
+    void loadStoredSettings();
+  });
+}
+
+async function loadStoredSettings(): Promise<void> {
+  try {
+    const { downloadsDir } = await apiClient.get<StoredSettings>("/api/settings");
+    showStorageFolder(downloadsDir);
+  } catch (error) {
+    showToast(errorMessage(error), "error");
+  }
+}
