@@ -4,12 +4,15 @@
 import { execFileSync, spawn } from "node:child_process";
 import { randomFillSync } from "node:crypto";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 const PORT = Number(process.env.PORT) || 3972;
 const ADDRESS = `http://127.0.0.1:${PORT}`;
+/** Between the requests of somebody who uses the library meanwhile. */
+const PAUSE_MS = 50;
 const FILES_IN_PROJECT = 10;
 /** One file in five lies beside the projects, and is an asset of its own. */
 const LOOSE_SHARE = 0.2;
@@ -34,27 +37,24 @@ try {
 async function measure(files) {
   const source = join(folder, `source-${files}`);
   const bytes = createSource(source, files);
-  console.log(`\n${files} files, ${(bytes / 1e6).toFixed(0)} MB`);
-  const copyMs = timeOf(() => execFileSync("cp", ["-r", source, join(folder, "copy")]));
-  const hashMs = timeOf(() => execFileSync("sh", ["-c", 'find "$0" -type f -exec sha256sum {} + > /dev/null', source]));
+  const copyMs = await timeOf(() => execFileSync("cp", ["-r", source, join(folder, "copy")]));
+  const hashMs = await timeOf(() =>
+    execFileSync("sh", ["-c", 'find "$0" -type f -exec sha256sum {} + > /dev/null', source]),
+  );
   rmSync(join(folder, "copy"), { recursive: true });
-  const dataDir = join(folder, `data-${files}`);
-  const server = await startServer(dataDir);
-  try {
-    const quiet = await watch(server.pid, wait(2000));
-    const start = performance.now();
-    const busy = await watch(server.pid, importFolder(source));
-    const importMs = performance.now() - start;
-    const ratio = importMs / (copyMs + hashMs);
-    console.log(`cp -r: ${copyMs.toFixed(0)} ms, sha256sum: ${hashMs.toFixed(0)} ms`);
-    console.log(`import: ${importMs.toFixed(0)} ms, ${ratio.toFixed(2)} times both together`);
-    for (const [when, { peakMegabytes, answers }] of Object.entries({ before: quiet, meanwhile: busy })) {
-      const at = (share) => answers[Math.floor((answers.length - 1) * share)].toFixed(1);
-      console.log(`${when}: ${peakMegabytes.toFixed(0)} MB; answers in ${at(0.5)} ms, 99 % in ${at(0.99)} ms, all in ${at(1)} ms`);
-    }
-  } finally {
-    server.kill();
-  }
+  const importMs = await withServer(() => timeOf(() => importFolder(source)));
+  console.log(`\n${files} files, ${(bytes / 1e6).toFixed(0)} MB`);
+  console.log(`cp -r: ${copyMs.toFixed(0)} ms, sha256sum: ${hashMs.toFixed(0)} ms`);
+  console.log(`import: ${importMs.toFixed(0)} ms, ${(importMs / (copyMs + hashMs)).toFixed(2)} times both together`);
+  await withServer(async (server) => {
+    print("before an import", await watch(server, wait(3000)));
+    print("during an import", await watch(server, importFolder(source)));
+  });
+}
+
+function print(when, { peakMegabytes, answers }) {
+  const at = (share) => `${answers[Math.floor((answers.length - 1) * share)].toFixed(1)} ms`;
+  console.log(`${when}: ${peakMegabytes.toFixed(0)} MB; half of all answers in ${at(0.5)}, 99 % in ${at(0.99)}, all in ${at(1)}`);
 }
 
 /** Answers the number of bytes. */
@@ -72,25 +72,37 @@ function createSource(path, files) {
   return bytes;
 }
 
-async function startServer(dataDir) {
+/** Starts a server with a library of its own for as long as the work takes. */
+async function withServer(work) {
+  const dataDir = mkdtempSync(join(folder, "data-"));
   const env = { ...process.env, PORT, PLIVORA_DATA_DIR: dataDir, PLIVORA_NO_AUTO_OPEN: "1" };
-  const server = spawn(process.execPath, ["dist/server/main.js"], { env, stdio: ["ignore", "ignore", "inherit"] });
-  while (!(await fetch(`${ADDRESS}/api/stats`).catch(() => null))) await wait(50);
-  return server;
+  const server = spawn(process.execPath, ["dist/server/main.js"], { env, stdio: "ignore" });
+  const end = once(server, "exit");
+  try {
+    while (!(await fetch(`${ADDRESS}/api/stats`).catch(() => null))) {
+      if (server.exitCode !== null) throw new Error(`The server doesn't start; is port ${PORT} in use?`);
+      await wait(50);
+    }
+    return await work(server);
+  } finally {
+    server.kill();
+    await end;
+    rmSync(dataDir, { recursive: true, force: true });
+  }
 }
 
 async function importFolder(folderPath) {
   const { jobId } = await ask("/api/scan-and-import", { folderPath, confirmed: true });
   for (;;) {
-    const { status, imported } = await ask(`/api/jobs/${jobId}`);
-    if (status === "done") return console.log(`${imported} assets`);
+    const { status } = await ask(`/api/jobs/${jobId}`);
+    if (status === "done") return;
     if (status !== "running") throw new Error(`The import is ${status}.`);
     await wait(100);
   }
 }
 
 /** Asks for the library again and again until the work is done; answers the times, the shortest first. */
-async function watch(pid, work) {
+async function watch(server, work) {
   const answers = [];
   let peakMegabytes = 0;
   let isDone = false;
@@ -101,8 +113,8 @@ async function watch(pid, work) {
     const start = performance.now();
     await ask("/api/models?limit=60");
     answers.push(performance.now() - start);
-    peakMegabytes = Math.max(peakMegabytes, megabytesOf(pid));
-    await wait(5);
+    peakMegabytes = Math.max(peakMegabytes, megabytesOf(server.pid));
+    await wait(PAUSE_MS);
   }
   await end;
   return { answers: answers.sort((one, other) => one - other), peakMegabytes };
@@ -119,8 +131,8 @@ async function ask(path, body) {
   return answer.json();
 }
 
-function timeOf(work) {
+async function timeOf(work) {
   const start = performance.now();
-  work();
+  await work();
   return performance.now() - start;
 }

@@ -27,6 +27,6 @@ export function isInstalled({ exe }: Slicer): boolean {
 }
 
 /** Fails when the slicer can't be started. From then on it runs on its own. */
-export function openInSlicer({ exe }: Slicer, modelPath: string): Promise<void> {
-  return startProgram(exe, [modelPath]);
+export async function openInSlicer({ exe }: Slicer, modelPath: string): Promise<void> {
+  await startProgram(exe, [modelPath]);
 }

@@ -15,8 +15,6 @@ export interface DesktopPlatform {
   readonly startDrag: ((owner: PageHandle, file: string, icon: Uint8Array) => void) | null;
   /** Channels that are handled by then are open to the window's page. */
   createWindow(options: WindowOptions): Promise<MainWindow>;
-  /** Null where the toolkit has no tray. */
-  createTray(options: TrayOptions): Tray | null;
   /** Opens at the mouse. */
   popupMenu(owner: PageHandle, items: readonly MenuItem[]): void;
 }
@@ -175,13 +173,6 @@ export interface SystemShell {
 }
 
 export type MenuItem = { label: string; click(): void } | "separator";
-
-export interface TrayOptions {
-  icon: string;
-  tooltip: string;
-  menu: readonly MenuItem[];
-  onDoubleClick(): void;
-}
 
 export interface Tray {
   /** Nothing happens where the system shows none. */

@@ -1,6 +1,7 @@
-import { type SpawnOptions, spawn } from "node:child_process";
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
 import { once } from "node:events";
 import { dirname } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 
 /** The environment for programs that aren't ours: without the launch's write token and the user's keys. */
 export function environmentForOutsidePrograms(): NodeJS.ProcessEnv {
@@ -13,7 +14,7 @@ export function openInBrowser(url: string): void {
   openWithSystem(url).catch(() => {});
 }
 
-/** Opens an address, a file or a folder the way the system does for its user; fails when nothing can be started. */
+/** Opens an address, a file or a folder the way the system does for its user; fails when there is nothing for it. */
 export function openWithSystem(target: string): Promise<void> {
   return start(STARTERS[process.platform] ?? "xdg-open", [target]);
 }
@@ -27,12 +28,22 @@ export function showInFileManager(path: string): Promise<void> {
 
 const STARTERS: Partial<Record<NodeJS.Platform, string>> = { win32: "explorer.exe", darwin: "open" };
 
+/** An opener that finds no program for its target says so within this time; others may run as long as the program. */
+const REFUSAL_TIME_MS = 2000;
+
+const nothingOpens = (target: string) => new Error(`There is no program to open it: ${target}`);
+
 /** The last argument is the target. */
-function start(program: string, args: string[]): Promise<void> {
-  if (process.platform !== "win32") return startProgram(program, args);
-  const target = args.pop()!;
-  // Explorer splits its line at commas, also in names, unless they stand in quotes.
-  return startProgram(program, [`${args.join("")}"${target}"`], { windowsVerbatimArguments: true });
+async function start(program: string, args: string[]): Promise<void> {
+  const target = args.at(-1)!;
+  if (process.platform === "win32") {
+    // Explorer splits its line at commas, also in names, unless they stand in quotes. Its exit code means nothing.
+    await startProgram(program, [`${args.slice(0, -1).join("")}"${target}"`], { windowsVerbatimArguments: true });
+    return;
+  }
+  const opener = await startProgram(program, args);
+  const [exitCode] = await Promise.race([once(opener, "exit"), wait(REFUSAL_TIME_MS, [0], { ref: false })]);
+  if (exitCode) throw nothingOpens(target);
 }
 
 /**
@@ -43,7 +54,7 @@ export async function startProgram(
   program: string,
   args: readonly string[],
   options: Pick<SpawnOptions, "windowsVerbatimArguments"> = {},
-): Promise<void> {
+): Promise<ChildProcess> {
   const started = spawn(program, args, {
     ...options,
     env: environmentForOutsidePrograms(),
@@ -52,4 +63,5 @@ export async function startProgram(
   });
   started.unref();
   await once(started, "spawn");
+  return started;
 }

@@ -15,10 +15,10 @@ export function dragFileOut(
   event.dataTransfer?.setData("DownloadURL", `application/octet-stream:${file.name}:${address}`);
 }
 
-/** False in a browser: the page's own drag goes on, and has to carry something. */
+/** False where the desktop can't drag files: the page's own drag goes on, and has to carry something. */
 export function dragFromDesktop(event: DragEvent, file: { folder?: string | null; localName: string }): boolean {
   const bridge = desktopBridge();
-  if (!bridge) return false;
+  if (!bridge?.startDrag) return false;
   event.preventDefault();
   bridge.startDrag(file.folder ?? "", file.localName);
   return true;
@@ -31,7 +31,7 @@ export function dragFromDesktop(event: DragEvent, file: { folder?: string | null
 export function dragArchiveEntryOut(event: DragEvent, archivePath: string, tempPath?: string | null): string | null {
   event.preventDefault();
   const bridge = desktopBridge();
-  if (!bridge) return null;
+  if (!bridge?.dragZipSync) return null;
   if (!tempPath) return bridge.dragZipSync(archivePath);
   bridge.startDragFile(tempPath);
   return tempPath;

@@ -1,4 +1,5 @@
 import { releaseFocus, trapFocus } from "./a11y.ts";
+import { topLayer } from "./layers.ts";
 
 /**
  * A dialog of the page document: it keeps the focus while it is open, and closes by Escape or a click beside it. A
@@ -16,10 +17,12 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
   overlay.addEventListener("click", ({ target }) => {
     if (target === overlay && !beganInBox) close();
   });
-  overlay.addEventListener("keydown", (event) => {
-    if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
-    event.preventDefault();
-    close();
+  overlay.addEventListener("keydown", closeByEscape);
+  // A control that is disabled or taken away while it has the focus leaves it to the page, and all keys with it.
+  document.addEventListener("keydown", (event) => {
+    if (document.activeElement !== document.body || !isOpen() || !overlay.contains(topLayer())) return;
+    box?.focus();
+    closeByEscape(event);
   });
   return { open, close, isOpen };
 
@@ -27,6 +30,12 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
     show(true);
     trapFocus(overlay);
     firstControl?.focus();
+  }
+
+  function closeByEscape(event: KeyboardEvent): void {
+    if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
+    event.preventDefault();
+    close();
   }
 
   function close(): void {

@@ -58,7 +58,8 @@ export async function createBrowserPage(options: BrowserPageOptions): Promise<Br
   session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.parentId) return;
     // The browser tells the address's origin here, which a locked document must not act for.
-    mainFrame = { origin: frame.loaderId === lockedDocument ? "null" : frame.securityOrigin, isMain: true };
+    const hasOrigin = frame.loaderId !== lockedDocument && URL.canParse(frame.securityOrigin);
+    mainFrame = { origin: hasOrigin ? frame.securityOrigin : "null", isMain: true };
     mainDocument = frame.loaderId;
   });
   session.on("Runtime.executionContextCreated", ({ context }) => {

@@ -55,7 +55,6 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     shell: { openPath: openWithSystem, reveal: showInFileManager },
     startDrag: null,
     createWindow: async (window) => openBrowserWindow(await runningBrowser(), window, { rules, channels }),
-    createTray: () => null,
     popupMenu: (_owner, items) => void chooseFromMenu(items).catch((error) => console.error(error.message)),
   };
 

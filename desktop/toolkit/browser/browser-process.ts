@@ -84,6 +84,7 @@ function launch(executable: string, profile: string, options: string[]): ChildPr
       "--disable-component-update",
       "--disable-sync",
       "--disable-quic",
+      "--disable-features=BackForwardCache", // a page that comes back is a new document, with new rules
       "--password-store=basic",
       ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
       ...options,

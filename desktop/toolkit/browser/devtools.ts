@@ -20,6 +20,8 @@ interface Message {
 }
 
 const LONGEST_MESSAGE_BYTES = 256 * 1024 * 1024;
+const PAUSED_REQUEST = /^\{"method":"Fetch\.requestPaused","params":\{"requestId":"([^"]+)"/;
+const SESSION = /"sessionId":"(\w+)"\}$/;
 
 const browserGone = () => new Error("The browser has ended.");
 
@@ -31,9 +33,7 @@ export function createDevTools(commands: Writable, events: Readable): DevTools {
   let hasEnded = false;
 
   commands.on("error", () => {}); // the end of the other pipe says the same
-  onTexts(events, (bytes) =>
-    bytes.length > LONGEST_MESSAGE_BYTES ? refuse(bytes) : take(JSON.parse(bytes.toString())),
-  );
+  onTexts(events, (text) => (text.length > LONGEST_MESSAGE_BYTES ? refuse(text) : take(JSON.parse(text.toString()))));
   events.on("close", () => {
     hasEnded = true;
     for (const { reject } of waiting.values()) reject(browserGone());
@@ -60,13 +60,10 @@ export function createDevTools(commands: Writable, events: Readable): DevTools {
     });
   }
 
-  /** Nothing can read so long a text. What makes one is a request with its body, which no server of ours would take. */
-  function refuse(bytes: Buffer): void {
-    const requestId = /^\{"method":"Fetch.requestPaused","params":\{"requestId":"([^"]+)"/.exec(
-      bytes.toString("utf8", 0, 200),
-    )?.[1];
-    const sessionId = /"sessionId":"(\w+)"\}$/.exec(bytes.toString("utf8", bytes.length - 100))?.[1];
-    if (!requestId || !sessionId) return;
+  /** Nothing can read so long a text. Only a request with its body makes one, and no server of ours would take that. */
+  function refuse(text: Buffer): void {
+    const [, requestId] = PAUSED_REQUEST.exec(text.toString("utf8", 0, 200)) ?? [];
+    const [, sessionId] = SESSION.exec(text.toString("utf8", text.length - 100)) ?? [];
     call("Fetch.failRequest", { requestId, errorReason: "BlockedByClient" }, sessionId).catch(() => {});
   }
 

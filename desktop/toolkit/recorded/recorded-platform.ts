@@ -94,7 +94,6 @@ export function createRecordedPlatform() {
     },
     startDrag: (_owner, file) => void record.drags.push(file),
     createWindow: async (options) => createWindow(options),
-    createTray: () => null,
     popupMenu: (_owner, items) => void record.menus.push(items),
   };
   return { platform, record, answers, page, show, call, closeWindow };

@@ -96,9 +96,13 @@ export async function withOpenCascade<Result>(use: (oc: OpenCascade) => Result):
   }
 }
 
-/** Failures of OpenCASCADE itself arrive as numbers: places in its memory. */
+/**
+ * Only our own code throws plain errors. OpenCASCADE's arrive as places in its memory, or as errors of JavaScript when
+ * that memory is full or in disorder; neither tells anybody anything.
+ */
 export function toError(failure: unknown): Error {
-  return failure instanceof Error ? failure : new Error("OpenCASCADE can't make sense of this shape");
+  const isOurs = failure instanceof Error && failure.constructor === Error;
+  return isOurs ? failure : new Error("The shape can't be processed: it is damaged or too large.");
 }
 
 const SCRIPT = "opencascade.js/dist/opencascade.wasm.js";

@@ -7,7 +7,7 @@ import type { FolderItem } from "./folder-items.ts";
 export function dragFolderItem(event: DragEvent, { folder }: Asset, { url, name, file }: FolderItem): void {
   if (file?.localName) {
     if (dragFromDesktop(event, { folder, localName: file.localName })) return;
-  } else if (file?.archivePath && desktopBridge()) {
+  } else if (file?.archivePath && desktopBridge()?.dragZipSync) {
     dragArchiveEntryOut(event, file.archivePath);
     return;
   }

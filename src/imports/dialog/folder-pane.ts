@@ -17,7 +17,7 @@ let detectionTimer: ReturnType<typeof setTimeout> | undefined;
 
 export function initFolderPane(): void {
   folderInput()?.addEventListener("input", () => {
-    dialogState.duplicateDecisions = {};
+    Object.assign(dialogState, { duplicateDecisions: {}, grouping: "auto" }); // they were meant for other folders
     if (!dialogState.isRunning) showFolderProgress(""); // the prompt has been followed
     recogniseSoon();
   });

@@ -58,9 +58,9 @@ function actionsFor(run: ImportRun, counts: Record<string, number>): HTMLElement
   const canRetry = (status === "failed" || status === "cancelled") && isIncomplete;
   const canUndo = isFinished(run) && (counts.imported ?? 0) > 0 && !undoneRuns.has(runId);
   return [
-    ...(canRetry ? [actionButton("retry", "importReceipt.retry", "btn btn-primary")] : []),
-    actionButton("diagnostics", "importReceipt.diagnostics", "btn"),
     ...(canUndo ? [actionButton("undo", "importReceipt.undo", "btn btn-quiet danger")] : []),
+    actionButton("diagnostics", "importReceipt.diagnostics", "btn"),
+    ...(canRetry ? [actionButton("retry", "importReceipt.retry", "btn btn-primary")] : []),
   ];
 }
 

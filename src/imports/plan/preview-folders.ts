@@ -10,14 +10,13 @@ import {
   showFolderProgress,
 } from "../dialog/folder-pane.ts";
 import { dropPreparedImports } from "../dialog/held-tickets.ts";
-import { failureReason } from "../failure-reason.ts";
 import { classifyFolders, type FolderSourceSummary } from "../folder-sources.ts";
 import { runFolderImport } from "../runs/folder-run.ts";
 import { refuseSecondRun } from "../runs/one-run.ts";
 import { duplicatesAmongUnits } from "./duplicate-candidates.ts";
 import { aggregateImportPreflights, type PlanTarget } from "./import-plan-view.ts";
 import { showImportPreflight } from "./plan-page.ts";
-import { previewFolder, previewInTurn, type SourcePreview } from "./source-previews.ts";
+import { previewFolder, previewInTurn, reportFailedPreview, type SourcePreview } from "./source-previews.ts";
 
 /** Shows what importing the folders of the folder pane would do. */
 export async function previewFolderImport(): Promise<void> {
@@ -42,10 +41,7 @@ export async function previewFolderImport(): Promise<void> {
     showFolderPlan(summary, previews);
     showFolderProgress("");
   } catch (error) {
-    if (!isCurrent()) return;
-    const message = translate("importPreflight.loadFailed", failureReason(error));
-    showFolderProgress(message);
-    showToast(message, "error");
+    if (isCurrent()) reportFailedPreview(error, showFolderProgress);
   } finally {
     if (isCurrent()) markFolderReview("ready");
   }

@@ -1,17 +1,22 @@
 import { translate } from "../../shell/i18n.ts";
-import { showToast } from "../../shell/toast.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { dialogState, takeTurn } from "../dialog/dialog-state.ts";
 import { showFolderProgress } from "../dialog/folder-pane.ts";
 import { dropPreparedImports, holdTickets } from "../dialog/held-tickets.ts";
-import { failureReason } from "../failure-reason.ts";
 import { classifyFolders, type FolderSource } from "../folder-sources.ts";
 import { productPackImportLimit } from "../productpack-import.ts";
 import { runMixedImport } from "../runs/mixed-run.ts";
 import { duplicatesAmongFiles, duplicatesAmongUnits } from "./duplicate-candidates.ts";
 import { aggregateImportPreflights } from "./import-plan-view.ts";
 import { showImportPreflight } from "./plan-page.ts";
-import { failedSource, previewFolder, previewInTurn, previewSingleFile, ticketsOf } from "./source-previews.ts";
+import {
+  failedSource,
+  previewFolder,
+  previewInTurn,
+  previewSingleFile,
+  reportFailedPreview,
+  ticketsOf,
+} from "./source-previews.ts";
 
 /** Shows what importing files and folders as one task would do. */
 export async function previewMixedImport(): Promise<void> {
@@ -45,10 +50,7 @@ export async function previewMixedImport(): Promise<void> {
     });
     showFolderProgress("");
   } catch (error) {
-    if (!isCurrent()) return;
-    const message = translate("importPreflight.loadFailed", failureReason(error));
-    showFolderProgress(message);
-    showToast(message, "error");
+    if (isCurrent()) reportFailedPreview(error, showFolderProgress);
   }
 }
 

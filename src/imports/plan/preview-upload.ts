@@ -1,10 +1,8 @@
 import { translate } from "../../shell/i18n.ts";
-import { showToast } from "../../shell/toast.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { dialogState, takeTurn } from "../dialog/dialog-state.ts";
 import { dropPreparedImports, holdTickets } from "../dialog/held-tickets.ts";
 import { markUploadReady, readUploadForm, showUploadStatus } from "../dialog/upload-pane.ts";
-import { failureReason } from "../failure-reason.ts";
 import { productPackImportLimit } from "../productpack-import.ts";
 import { executeUploadImport } from "../runs/upload-run.ts";
 import { duplicatesAmongFiles } from "./duplicate-candidates.ts";
@@ -15,6 +13,7 @@ import {
   previewFiles,
   previewInTurn,
   previewProductPack,
+  reportFailedPreview,
   type SourcePreview,
   ticketsOf,
 } from "./source-previews.ts";
@@ -56,11 +55,7 @@ async function previewChosen(files: readonly File[], isCurrent: () => boolean): 
   try {
     return await previewInTurn(steps, isCurrent);
   } catch (error) {
-    if (isCurrent()) {
-      const message = translate("importPreflight.loadFailed", failureReason(error));
-      showUploadStatus(message);
-      showToast(message, "error");
-    }
+    if (isCurrent()) reportFailedPreview(error, showUploadStatus);
     return null;
   }
 }

@@ -1,5 +1,6 @@
 import { apiClient } from "../../shell/api.ts";
 import { translate } from "../../shell/i18n.ts";
+import { showToast } from "../../shell/toast.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { type LocalImportOptions, prepareLocalImport, requestProductPackTicket } from "../desktop-tickets.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
@@ -87,6 +88,13 @@ export async function previewInTurn(
 
 export function ticketsOf(previews: readonly SourcePreview[]): Ticket[] {
   return previews.flatMap(({ files = [], ticketId: id }) => (id ? [{ id, files }] : []));
+}
+
+/** Says why there is no plan: in a notice, and on the line that told of the preview. */
+export function reportFailedPreview(error: unknown, showLine: (text: string) => void): void {
+  const message = translate("importPreflight.loadFailed", failureReason(error));
+  showLine(message);
+  showToast(message, "error");
 }
 
 // ---------- folders: what can't be looked at blocks the plan, but never breaks it ----------

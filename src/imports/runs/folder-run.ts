@@ -6,9 +6,7 @@ import { dialogState } from "../dialog/dialog-state.ts";
 import {
   chosenFolders,
   isIncrementalMode,
-  markFolderReview,
   showFolderProgress,
-  showFolderReceipt,
   showFolderSources,
   showStopButton,
 } from "../dialog/folder-pane.ts";
@@ -18,7 +16,7 @@ import { showImportedAssets } from "../library-access.ts";
 import { FailedImportJob, followImportJob } from "./import-job.ts";
 import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
-import { refuseSecondRun } from "./one-run.ts";
+import { allowStop, beginRun, endRun, refuseSecondRun, reportFailedRun } from "./one-run.ts";
 import { createReceiptTally, type ImportReport } from "./receipt-tally.ts";
 import { untilAnswered } from "./until-answered.ts";
 
@@ -31,13 +29,8 @@ interface ScanAnswer extends ImportReport {
   genericSubfolders?: string[];
 }
 
-/** The folder that is being imported right now, and what has been asked of it. */
-const run = {
-  isStopping: false,
-  jobId: null as string | null,
-  /** A stop that is on its way. */
-  stopRequest: null as Promise<void> | null,
-};
+/** The import that goes on, or the last one. Closing the dialog forgets its choices, but not these. */
+let run: ReturnType<typeof createRun>;
 
 /** Imports the folders of the folder pane, one after another, and says what became of everything. */
 export async function runFolderImport(): Promise<void> {
@@ -47,100 +40,90 @@ export async function runFolderImport(): Promise<void> {
     showFolderProgress(translate("settings.enterFolderPath"));
     return;
   }
-  // Closing the dialog forgets these, but not the import.
-  const { target, retryOfRunId, grouping: groupingStrategy, duplicateDecisions } = dialogState;
-  const common = { collectionId: target?.id ?? null, ...(retryOfRunId && { retryOfRunId }) };
-  const mode = isIncrementalMode() ? "incremental" : "full";
-  const scanOptions = { ...common, mode, storageMode: "copy", groupingStrategy, duplicateDecisions };
-
-  const tally = createReceiptTally();
-  let isCancelled = false;
-  const leave = askBeforeLeaving();
-  begin();
+  run = createRun();
+  beginRun();
   try {
     const summary = await untilAnswered(() => classifyFolders(paths));
     showFolderSources(summary);
-    for (const [index, source] of summary.sources.entries()) {
-      isCancelled ||= run.isStopping;
-      if (run.isStopping) break;
-      const position = paths.length > 1 ? `[${index + 1}/${paths.length}] ` : "";
-      const isLast = index === paths.length - 1;
-      try {
-        await importSource(source, position, isLast);
-      } catch (error) {
-        if (error instanceof FailedImportJob) tally.add(error.job);
-        else tally.addFailure(source.path, failureReason(error));
-        showFolderProgress(`${source.path}: ${failureReason(error)}`);
-      }
-    }
-    showImportReceipt(tally, { status: isCancelled ? "cancelled" : "complete" });
-    if (tally.counts.imported + tally.counts.reused > 0) await showImportedAssets();
+    await importInTurn(summary.sources);
+    showImportReceipt(run.tally, { status: run.isCancelled ? "cancelled" : "complete" });
+    const { imported, reused } = run.tally.counts;
+    if (imported + reused > 0) await showImportedAssets();
   } catch (error) {
-    showFolderProgress(failureReason(error), "danger");
-    showToast(failureReason(error), "error");
+    reportFailedRun(error);
   } finally {
-    leave();
-    end();
+    run.leave();
+    endRun();
   }
+}
 
-  async function importSource({ path, kind }: FolderSource, position: string, isLast: boolean): Promise<void> {
-    if (kind === "invalid") {
-      tally.addFailure(path, translate("settings.importFailed"));
-    } else if (kind === "eagle-library") {
-      allowStop(false);
-      showFolderProgress(position + translate("importUi.eagleLibraryDetected"));
-      const answer = await apiClient.post<ImportReport>("/api/eagle-import", { libraryPath: path, ...common });
-      tally.add(answer.receipt ?? answer);
-    } else {
-      allowStop(true);
-      await importFolder(path, position, isLast);
-    }
-  }
-
-  async function importFolder(path: string, position: string, isLast: boolean): Promise<void> {
-    showFolderProgress(translate("settings.scanningFolder", position, path));
-    const scan = (isConfirmed: boolean) =>
-      // A folder that is being imported already answers with its job, so asking twice does no harm.
-      untilAnswered(() =>
-        apiClient.post<ScanAnswer>("/api/scan-and-import", {
-          folderPath: path,
-          ...scanOptions,
-          ...(isConfirmed && { confirmed: true }),
-        }),
-      );
-    let answer = await scan(false);
-    if (answer.ambiguityWarning && !run.isStopping) {
-      const isAccepted = await confirmGrouping(answer);
-      if (!isAccepted) {
-        showFolderProgress(`${position}${path}: ${translate("modal.ambiguitySkipped")}`);
-        return;
-      }
-      if (!run.isStopping) answer = await scan(true);
-    }
-    if (answer.jobId) {
-      if (isLast) leave(); // from here on the server needs no page
-      tally.add(await followJob(answer.jobId, answer.totalGroups ?? 0, position));
-    } else if (run.isStopping) {
-      isCancelled = true;
-    } else {
-      tally.add(answer);
-    }
-  }
-
-  async function followJob(jobId: string, units: number, position: string): Promise<ImportReport> {
-    run.jobId = jobId;
-    if (run.isStopping) void requestFolderImportStop();
-    else showFolderProgress(translate("settings.queuedImport", position, units));
+/** A folder that fails doesn't keep the next one out. */
+async function importInTurn(sources: readonly FolderSource[]): Promise<void> {
+  for (const [index, source] of sources.entries()) {
+    run.isCancelled ||= run.isStopping;
+    if (run.isCancelled) return;
+    run.position = sources.length > 1 ? `[${index + 1}/${sources.length}] ` : "";
+    run.isLast = index === sources.length - 1;
     try {
-      const job = await followImportJob(jobId, ({ name = "", done = "?", total = "?" }) => {
-        if (!run.isStopping) showFolderProgress(translate("settings.importingProgress", position, name, done, total));
-      });
-      isCancelled ||= job.status === "cancelled";
-      return job;
-    } finally {
-      run.jobId = null;
-      run.stopRequest = null;
+      await importSource(source);
+    } catch (error) {
+      if (error instanceof FailedImportJob) run.tally.add(error.job);
+      else run.tally.addFailure(source.path, failureReason(error));
+      showFolderProgress(`${source.path}: ${failureReason(error)}`);
     }
+  }
+}
+
+async function importSource({ path, kind }: FolderSource): Promise<void> {
+  if (kind === "invalid") {
+    run.tally.addFailure(path, translate("settings.importFailed"));
+  } else if (kind === "eagle-library") {
+    allowStop(null);
+    showFolderProgress(run.position + translate("importUi.eagleLibraryDetected"));
+    const request = { libraryPath: path, ...run.destination };
+    const answer = await apiClient.post<ImportReport>("/api/eagle-import", request);
+    run.tally.add(answer.receipt ?? answer);
+  } else {
+    allowStop(requestFolderImportStop);
+    showFolderProgress(translate("settings.scanningFolder", run.position, path));
+    await importFolder(path);
+  }
+}
+
+async function importFolder(path: string): Promise<void> {
+  let answer = await scanAndImport(path, {});
+  if (answer.ambiguityWarning && !run.isStopping) {
+    if (!(await confirmGrouping(answer))) {
+      showFolderProgress(`${run.position}${path}: ${translate("modal.ambiguitySkipped")}`);
+      return;
+    }
+    if (!run.isStopping) answer = await scanAndImport(path, { confirmed: true });
+  }
+  if (answer.jobId) run.tally.add(await followJob(answer.jobId, answer.totalGroups ?? 0));
+  else if (run.isStopping) run.isCancelled = true;
+  else run.tally.add(answer);
+}
+
+/** A folder that is being imported already answers with its job, so asking twice does no harm. */
+function scanAndImport(folderPath: string, confirmation: { confirmed?: true }): Promise<ScanAnswer> {
+  const request = { folderPath, ...run.scanOptions, ...run.destination, ...confirmation };
+  return untilAnswered(() => apiClient.post<ScanAnswer>("/api/scan-and-import", request));
+}
+
+async function followJob(jobId: string, units: number): Promise<ImportReport> {
+  const { position } = run;
+  run.jobId = jobId;
+  if (run.isLast) run.leave(); // from here on the server needs no page
+  if (run.isStopping) void requestFolderImportStop();
+  else showFolderProgress(translate("settings.queuedImport", position, units));
+  try {
+    const job = await followImportJob(jobId, ({ name = "", done = "?", total = "?" }) => {
+      if (!run.isStopping) showFolderProgress(translate("settings.importingProgress", position, name, done, total));
+    });
+    run.isCancelled ||= job.status === "cancelled";
+    return job;
+  } finally {
+    Object.assign(run, { jobId: null, stopRequest: null });
   }
 }
 
@@ -177,21 +160,22 @@ async function confirmGrouping({ rootHasModelFile, genericSubfolders = [] }: Sca
   });
 }
 
-function begin(): void {
-  Object.assign(run, { isStopping: false, jobId: null, stopRequest: null });
-  dialogState.isRunning = true;
-  markFolderReview("scanning");
-  showStopButton("hidden");
-  showFolderReceipt([]);
-}
-
-function allowStop(isAllowed: boolean): void {
-  dialogState.stop = isAllowed ? requestFolderImportStop : null;
-  showStopButton(isAllowed ? "ready" : "hidden");
-}
-
-function end(): void {
-  Object.assign(dialogState, { isRunning: false, stop: null });
-  showStopButton("hidden");
-  markFolderReview("ready");
+function createRun() {
+  const { target, retryOfRunId, grouping: groupingStrategy, duplicateDecisions } = dialogState;
+  const mode = isIncrementalMode() ? "incremental" : "full";
+  return {
+    destination: { collectionId: target?.id ?? null, ...(retryOfRunId && { retryOfRunId }) },
+    scanOptions: { mode, storageMode: "copy", groupingStrategy, duplicateDecisions },
+    tally: createReceiptTally(),
+    /** Where the current folder stands among several, as its messages begin; and whether it is the last. */
+    position: "",
+    isLast: false,
+    jobId: null as string | null,
+    isStopping: false,
+    /** A stop that is on its way to the job. */
+    stopRequest: null as Promise<void> | null,
+    /** Whether something was left out because of a stop. */
+    isCancelled: false,
+    leave: askBeforeLeaving(),
+  };
 }

@@ -4,7 +4,7 @@ import { showToast } from "../../shell/toast.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { executeLocalImport, runProductPackTicket } from "../desktop-tickets.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
-import { markFolderReview, showFolderProgress, showFolderReceipt, showStopButton } from "../dialog/folder-pane.ts";
+import { showFolderProgress, showStopButton } from "../dialog/folder-pane.ts";
 import { cancelTickets, type Ticket, takeTickets, useTicket } from "../dialog/held-tickets.ts";
 import { failureReason } from "../failure-reason.ts";
 import { encodeFiles } from "../file-contents.ts";
@@ -14,7 +14,7 @@ import { decisionsForFile } from "../plan/duplicate-decisions.ts";
 import { followImportJob } from "./import-job.ts";
 import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
-import { refuseSecondRun } from "./one-run.ts";
+import { allowStop, beginRun, endRun, refuseSecondRun, reportFailedRun } from "./one-run.ts";
 import { type ReceiptItem, receiptOfItems } from "./receipt-tally.ts";
 import { delay, untilAnswered } from "./until-answered.ts";
 
@@ -59,23 +59,22 @@ export async function runMixedImport(): Promise<void> {
     tickets: takeTickets(),
   };
   const leave = askBeforeLeaving();
-  begin();
+  beginRun();
+  showFolderProgress(translate("importUi.mixedStarting"));
   try {
     const { runId, sources = [] } = await startRun(work);
-    dialogState.stop = () => stopRun(runId);
-    showStopButton("ready");
+    allowStop(() => stopRun(runId));
     await importSources(runId, sources, work);
     const finished = await untilAnswered(() => apiClient.post<ImportRun>(`/api/mixed-import/${runId}/finish`, {}));
     showImportReceipt(receiptOfItems(finished.items ?? []), { status: finished.status ?? "completed", runId });
     Object.assign(dialogState, { mixedFiles: [], mixedFolders: [] });
     await showImportedAssets();
   } catch (error) {
-    showFolderProgress(failureReason(error), "danger");
-    showToast(failureReason(error), "error");
+    reportFailedRun(error);
   } finally {
     cancelTickets(work.tickets);
     leave();
-    end();
+    endRun();
   }
 }
 
@@ -187,17 +186,4 @@ async function stopRun(runId: string): Promise<void> {
     showStopButton("ready");
     showToast(translate("settings.cancelImportFailed"), "error");
   }
-}
-
-function begin(): void {
-  Object.assign(dialogState, { isRunning: true, stop: null });
-  markFolderReview("scanning");
-  showFolderReceipt([]);
-  showFolderProgress(translate("importUi.mixedStarting"));
-}
-
-function end(): void {
-  Object.assign(dialogState, { isRunning: false, stop: null });
-  showStopButton("hidden");
-  markFolderReview("ready");
 }

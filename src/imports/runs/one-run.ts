@@ -1,9 +1,35 @@
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
+import { markFolderReview, showFolderProgress, showFolderReceipt, showStopButton } from "../dialog/folder-pane.ts";
+import { failureReason, reportFailure } from "../failure-reason.ts";
 
 /** Folders are imported by one run at a time; true, with a notice, while there is one. */
 export function refuseSecondRun(): boolean {
   if (dialogState.isRunning) showToast(translate("importUi.folderImportAlreadyRunning"), "error");
   return dialogState.isRunning;
+}
+
+/** Gives the folder pane to a run, which tells there how far it is. */
+export function beginRun(): void {
+  dialogState.isRunning = true;
+  markFolderReview("scanning");
+  allowStop(null);
+  showFolderReceipt([]);
+}
+
+export function allowStop(stop: (() => Promise<void>) | null): void {
+  dialogState.stop = stop;
+  showStopButton(stop ? "ready" : "hidden");
+}
+
+export function endRun(): void {
+  dialogState.isRunning = false;
+  allowStop(null);
+  markFolderReview("ready");
+}
+
+export function reportFailedRun(error: unknown): void {
+  showFolderProgress(failureReason(error), "danger");
+  reportFailure(error);
 }

@@ -1,0 +1,68 @@
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { createTestFolder, putFile } from "../testing/folders.ts";
+import { readConfigMain } from "./desktop-settings.ts";
+import { createMainWindow } from "./main-window.ts";
+import { createMessages } from "./messages.ts";
+import { createRecordedPlatform } from "./toolkit/recorded/recorded-platform.ts";
+
+async function openWindow({ settings, isImporting = async () => false }: Options = {}) {
+  const { platform, record, answers, closeWindow } = createRecordedPlatform();
+  const data = createTestFolder();
+  if (settings) putFile(join(data, "config.json"), settings);
+  const balloon = vi.fn();
+  const window = createMainWindow({
+    platform,
+    folders: { data, downloads: "", dragTemp: "" },
+    mt: createMessages("en"),
+    tray: () => (settings ? { balloon } : null),
+    isImporting,
+  });
+  await window.open();
+  return { window, data, record, answers, closeWindow, balloon };
+}
+
+interface Options {
+  /** With settings there is a tray. */
+  settings?: string;
+  isImporting?: () => Promise<boolean>;
+}
+
+test("without a tray the program ends with its window, but asks while an import runs", async () => {
+  const idle = await openWindow();
+  idle.closeWindow();
+  await vi.waitFor(() => expect(idle.record.quits).toBe(1));
+  expect(idle.record.messages).toEqual([]);
+
+  const busy = await openWindow({ isImporting: async () => true });
+  busy.closeWindow();
+  busy.closeWindow(); // while the question is open
+  await vi.waitFor(() => expect(busy.record.messages).toHaveLength(1));
+  expect(busy.record.quits).toBe(0);
+  busy.answers.message = () => 0;
+  await vi.waitFor(() => {
+    busy.closeWindow();
+    expect(busy.record.quits).toBe(1);
+  });
+});
+
+test("a question that can't be shown keeps nobody in the program", async () => {
+  const { record, answers, closeWindow } = await openWindow({ isImporting: async () => true });
+  answers.message = () => Promise.reject(new Error("no zenity"));
+  closeWindow();
+  await vi.waitFor(() => expect(record.quits).toBe(1));
+});
+
+test("with a tray the window hides there and says so once; only the exact setting quits", async () => {
+  const { window, data, record, closeWindow, balloon } = await openWindow({ settings: '{ "closeAction": "QUIT" }' });
+  closeWindow();
+  closeWindow();
+  expect(balloon).toHaveBeenCalledOnce();
+  expect(readConfigMain(data)).toEqual({ closeAction: "QUIT", closeToTrayNoticeShown: true });
+  expect(window.current()).not.toBeNull();
+  expect(record.quits).toBe(0);
+
+  const quitting = await openWindow({ settings: '{ "closeAction": "quit" }' });
+  quitting.closeWindow();
+  expect(quitting.record.quits).toBe(1);
+});
