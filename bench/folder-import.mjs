@@ -3,8 +3,8 @@
 // Run after a build: node bench/folder-import.mjs
 import { execFileSync, spawn } from "node:child_process";
 import { randomFillSync } from "node:crypto";
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -54,7 +54,9 @@ async function measure(files) {
 
 function print(when, { peakMegabytes, answers }) {
   const at = (share) => `${answers[Math.floor((answers.length - 1) * share)].toFixed(1)} ms`;
-  console.log(`${when}: ${peakMegabytes.toFixed(0)} MB; half of all answers in ${at(0.5)}, 99 % in ${at(0.99)}, all in ${at(1)}`);
+  console.log(
+    `${when}: ${peakMegabytes.toFixed(0)} MB; half of all answers in ${at(0.5)}, 99 % in ${at(0.99)}, all in ${at(1)}`,
+  );
 }
 
 /** Answers the number of bytes. */

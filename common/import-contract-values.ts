@@ -1,5 +1,5 @@
 /** An import record that is refused; a route answers it as a bad request with its message. */
-export class ImportContractError extends Error {
+class ImportContractError extends Error {
   readonly statusCode = 400;
 }
 

@@ -8,10 +8,11 @@ import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
 import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
 import { createPreviewScheduler } from "./assets/asset-pipeline.ts";
 import { createAssetServices } from "./assets/asset-services.ts";
-import { createAssetTypesService } from "./assets/asset-types-service.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
-import { scheduleLibraryRepairs } from "./assets/library-repairs.ts";
+import { scheduleLibraryRepairs } from "./assets/maintenance/library-repairs.ts";
 import { initReanchorEngine } from "./assets/sources/reanchor-engine.ts";
+import { finishPurges } from "./assets/trash/asset-purge.ts";
+import { createAssetTypesService } from "./assets/types/asset-types-service.ts";
 import { createBackups } from "./core/backups.ts";
 import { createConfigStore } from "./core/config.ts";
 import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
@@ -71,8 +72,10 @@ const MAX_JSON_BYTES = 50 * 1024 * 1024;
 
 /** What goes on beside the requests, in the order in which it starts; each answers how to stop it. */
 const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
-  UnfinishedAssets: (ctx) => {
-    removeUnfinishedAssets(ctx); // not sooner: another server that has the port may be importing
+  UnfinishedWork: (ctx) => {
+    // Not sooner: another server that has the port may be in the middle of it.
+    removeUnfinishedAssets(ctx);
+    finishPurges(ctx);
     return () => {};
   },
   Backup: startDailyBackup,

@@ -1,3 +1,5 @@
+import { renderFiles } from "./detail/detail-files.ts";
+import { exportAssetsToComputer, exportCollection, initExportToComputer } from "./detail/export/export-to-computer.ts";
 import { initFolderRubberBand } from "./detail/folder-view/folder-marks.ts";
 import {
   getFolderViewAssetId,
@@ -12,31 +14,31 @@ import { initImportProgressDock } from "./imports/history/progress-dock.ts";
 import { initImportUI } from "./imports/import-ui.ts";
 import { chooseFolderToImport, initModal } from "./imports/modal.ts";
 import { initWatchFolders } from "./imports/watch-folders.ts";
-import { closeBatchEdit, initBatchEdit, openBatchEdit } from "./library/batch-edit.ts";
-import { initCollectionMenus, openCollectionMenu, openSmartFolderMenu } from "./library/collection-menus.ts";
-import { getCtxTargetId, initCtxMenu, openCardContextMenu } from "./library/ctx-menu.ts";
-import { fetchModels, initFetch, readOn, readWholeList, sortedFiltered } from "./library/fetch.ts";
-import { closeContextMenu } from "./library/generic-ctx-menu.ts";
-import { getHoveredAssetId } from "./library/hover-preview.ts";
+import { initSmartFolders } from "./library/collections/smart-folders.ts";
+import { initLibraryFilterChips } from "./library/filters/library-filter-chips.ts";
+import { initLibraryFilters } from "./library/filters/library-filters.ts";
+import { getHoveredAssetId } from "./library/grid/hover-preview.ts";
+import { initRenderLibrary, renderLibrary } from "./library/grid/render-library.ts";
+import { initReviewMode } from "./library/inbox/review-mode.ts";
 import { initLibraryActions, trackHistory } from "./library/library-actions.ts";
-import { initLibraryFilterChips } from "./library/library-filter-chips.ts";
-import { initLibraryFilters } from "./library/library-filters.ts";
-import { initRenderLibrary, renderLibrary } from "./library/render-library.ts";
-import { initReviewMode } from "./library/review-mode.ts";
-import { getSearchOverride, initSearch } from "./library/search.ts";
+import { fetchModels, initFetch, readOn, readWholeList, sortedFiltered } from "./library/listing/fetch.ts";
+import { getCtxTargetId, initCtxMenu, openCardContextMenu } from "./library/menus/ctx-menu.ts";
+import { closeContextMenu } from "./library/menus/generic-ctx-menu.ts";
+import { getSearchOverride, initSearch } from "./library/search/search.ts";
+import { closeBatchEdit, initBatchEdit, openBatchEdit } from "./library/selection/batch-edit.ts";
 import {
   clearSelection,
   initSelection,
   toggleSelectAll,
   toggleSelection,
   updateBatchBar,
-} from "./library/selection.ts";
-import { initSidebar, renderSidebar, toggleSidebarGroup } from "./library/sidebar.ts";
-import { initSmartFolders } from "./library/smart-folders.ts";
-import { initTagBar, renderTagBar, updateStats } from "./library/tag-bar.ts";
-import { initTagMenu, openTagMenu } from "./library/tag-menu.ts";
+} from "./library/selection/selection.ts";
+import { initCollectionMenus, openCollectionMenu, openSmartFolderMenu } from "./library/sidebar/collection-menus.ts";
+import { initSidebar, renderSidebar, toggleSidebarGroup } from "./library/sidebar/sidebar.ts";
+import { initTagMenu, openTagMenu } from "./library/sidebar/tag-menu.ts";
 import { initTrash } from "./library/trash.ts";
-import { initViewUI, switchView } from "./library/view-ui.ts";
+import { initTagBar, renderTagBar, updateStats } from "./library/view/tag-bar.ts";
+import { initViewUI, switchView } from "./library/view/view-ui.ts";
 import { initAutoCover, scheduleAutoCovers } from "./preview/auto-cover.ts";
 import { initViewer, pauseViewerLoop, resumeViewerLoop } from "./preview/viewer.ts";
 import { setupViewerDragOut } from "./preview/viewer-drag-out.ts";
@@ -93,6 +95,9 @@ const app = createAppContext(libraryStore, {
   openCollectionMenu,
   openSmartFolderMenu,
   openTagMenu,
+  renderFiles,
+  exportAssetsToComputer,
+  exportCollection,
   openFolderView,
   leaveFolderView,
   getFolderViewAssetId,
@@ -120,6 +125,7 @@ runInitStep("initSidebar", () => {
 });
 runInitStep("initSmartFolders", () => initSmartFolders(app));
 runInitStep("initSelection", () => initSelection(app));
+runInitStep("initExportToComputer", () => initExportToComputer(app));
 runInitStep("initBatchEdit", () => initBatchEdit(app));
 runInitStep("initSearch", () => initSearch(app));
 runInitStep("initTagBar", () => initTagBar(app));

@@ -5,7 +5,7 @@ import type { GenerateModelCode } from "../db/asset-code.ts";
 import type { AssetFileEntry } from "../db/asset-record.ts";
 import { type ChangeServices, recordAssetChange } from "./asset-change.ts";
 import type { AssetServices } from "./asset-services.ts";
-import { type CoverServices, type GivenCover, storeFirstCover } from "./first-cover.ts";
+import { type CoverServices, type GivenCover, storeFirstCover } from "./covers/first-cover.ts";
 
 export interface AssetRequest extends GivenCover {
   name?: string;

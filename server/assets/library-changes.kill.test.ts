@@ -10,9 +10,9 @@ import { type ModelRow, rowToModel, type ThinAssetRecord } from "../db/asset-rec
 import { openLibrary } from "../db/library.ts";
 import { rebuildFromSidecars, reconcileDatabaseIndexes } from "../db/rebuild-index.ts";
 import { findFileOfRow, findFileToRead } from "../files/asset-files.ts";
-import { finishPurges } from "./asset-purge.ts";
 import { createAssetServices } from "./asset-services.ts";
 import { listFileRows } from "./files/file-rows.ts";
+import { finishPurges } from "./trash/asset-purge.ts";
 
 const LINES = 200;
 

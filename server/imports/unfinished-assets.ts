@@ -3,10 +3,10 @@ import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { createAtomicImportWriter } from "../files/import-atomic-writer.ts";
 
-/** An asset that is being made, with a managed folder of its own. */
 interface AssetInMaking {
   id: string;
-  folder: string;
+  /** Its managed folder. Without one, its files lie in the downloads folder itself and begin with the id and "_". */
+  folder?: string;
 }
 
 interface Library {
@@ -18,7 +18,7 @@ interface Library {
 const NOTES_FOLDER = ".unfinished";
 
 /**
- * Does the work that brings a new asset with its folder into the library. Files and rows can't be stored in one step:
+ * Does the work that brings a new asset with its files into the library. Files and rows can't be stored in one step:
  * should the process end between the two, the note that is kept meanwhile lets the next start tidy up.
  */
 export async function noteUnfinishedAsset<Result>(
@@ -27,7 +27,7 @@ export async function noteUnfinishedAsset<Result>(
   work: () => Promise<Result>,
 ): Promise<Result> {
   const notes = join(DIRS.downloads, NOTES_FOLDER);
-  const note = join(notes, `${id}.${folder}`);
+  const note = join(notes, folder ? `${id}.${folder}` : id);
   mkdirSync(notes, { recursive: true });
   writeFileSync(note, "");
   try {
@@ -49,6 +49,11 @@ export function removeUnfinishedAssets({ db, DIRS }: Library): void {
 }
 
 function removeFiles({ db, DIRS }: Library, { id, folder }: AssetInMaking): void {
+  if (!folder) {
+    const ownFiles = listNames(DIRS.downloads).filter((name) => name.replace(/^\./, "").startsWith(`${id}_`));
+    for (const name of ownFiles) remove(join(DIRS.downloads, name));
+    return;
+  }
   const writer = createAtomicImportWriter({ db, operationId: id });
   for (const path of [join(DIRS.downloads, folder), join(DIRS.covers, `${id}.png`)]) {
     remove(path);
@@ -57,10 +62,11 @@ function removeFiles({ db, DIRS }: Library, { id, folder }: AssetInMaking): void
   writer.abort();
 }
 
-/** Nothing is removed but a folder that bears the asset's own id. */
+/** Nothing is removed but what bears the asset's own id. */
 function readNote(name: string): AssetInMaking | null {
-  const [, id, folder] = /^([\w-]{36})\.(local_\w+)$/.exec(name) ?? [];
-  return id && folder?.startsWith(`local_${id.slice(0, 8)}_`) ? { id, folder } : null;
+  const [, id, folder] = /^([\w-]{36})(?:\.(local_\w+))?$/.exec(name) ?? [];
+  if (!id) return null;
+  return !folder || folder.startsWith(`local_${id.slice(0, 8)}_`) ? { id, folder } : null;
 }
 
 function listNames(folder: string): string[] {

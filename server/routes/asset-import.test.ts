@@ -18,7 +18,7 @@ async function startUploads(headers = {}) {
     registerImportRunRoutes(app, context);
     registerAssetImportRoutes(app, context);
   }, headers);
-  const listStored = () => readdirSync(library.DIRS.downloads);
+  const listStored = () => readdirSync(library.DIRS.downloads).filter((name) => name !== ".unfinished");
   return { ...context, ask, listStored };
 }
 
@@ -111,6 +111,29 @@ test("a bundle makes one asset of the files that the library doesn't hold", asyn
   expect(db.prepare("SELECT fileHash FROM models WHERE id = ?").pluck().get(asset.id)).toBeNull();
   expect(db.prepare("SELECT description FROM model_files WHERE name = 'a.png'").pluck().get()).toBe("front");
   expect(db.prepare("SELECT modelId FROM model_collections").pluck().all()).toEqual([asset.id]);
+});
+
+test("what was uploaded as one asset stays one, however often and in whatever order it comes", async () => {
+  const { db, DIRS, ask, listStored } = await startUploads();
+  const known = upload("known.stl");
+  await ask(IMPORT, { files: [known] });
+  const only = [upload("only.stl")];
+  const set = [upload("a.stl"), known, upload("b.stl"), upload("b copy.stl", "b.stl")];
+  for (const files of [only, set]) {
+    const { model } = (await ask(IMPORT, { mode: "attach", files })).body;
+    const again = { mode: "attach", files: files.toReversed() };
+    const { preflight, fileOutcomes } = (await ask(PREFLIGHT, again)).body;
+    expect(preflight.items).toMatchObject([{ decision: "reused" }]);
+    expect(fileOutcomes).toContainEqual(expect.objectContaining({ existingId: model.id }));
+    const { body } = await ask(IMPORT, again);
+    expect(body).toMatchObject({ imported: 0, duplicate: files.length, review: 0 });
+  }
+  expect(db.prepare("SELECT count(*) FROM models").pluck().get()).toBe(3);
+
+  const twice = await Promise.all([1, 2].map(() => ask(IMPORT, { mode: "attach", files: [upload("x"), upload("y")] })));
+  expect(twice.map(({ body }) => body.imported).sort()).toEqual([0, 1]);
+  writeFileSync(join(DIRS.downloads, listStored().find((name) => name.endsWith("_a.stl"))!), "changed");
+  expect((await ask(IMPORT, { mode: "attach", files: set })).body).toMatchObject({ imported: 1, duplicate: 2 });
 });
 
 test("a bundle with a file that can't be stored leaves nothing behind", async () => {

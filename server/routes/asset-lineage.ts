@@ -1,6 +1,6 @@
 import type { Express } from "express";
-import { type LineageEntry, readLineage, revertToFile } from "../assets/files/file-lineage.ts";
 import { findFileRow } from "../assets/files/file-rows.ts";
+import { type LineageEntry, readLineage, revertToFile } from "../assets/versions/file-lineage.ts";
 import type { RouteContext } from "../route-context.ts";
 
 type Context = Pick<RouteContext, "db" | "localOnly" | "emitEvent">;

@@ -1,5 +1,5 @@
 import type { Express } from "express";
-import { type BatchRequest, changeBatch } from "../assets/batch-changes.ts";
+import { type BatchRequest, changeBatch } from "../assets/selections/batch-changes.ts";
 import type { RouteContext } from "../route-context.ts";
 import { bodyList, bodyText } from "./body-values.ts";
 

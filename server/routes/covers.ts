@@ -1,7 +1,7 @@
 import type { Express } from "express";
-import { takeCoverFromArchive } from "../assets/cover-from-archive.ts";
-import { replaceCover } from "../assets/cover-writer.ts";
-import { storeFileThumbnail } from "../assets/file-thumbnail.ts";
+import { takeCoverFromArchive } from "../assets/covers/cover-from-archive.ts";
+import { replaceCover } from "../assets/covers/cover-writer.ts";
+import { storeFileThumbnail } from "../assets/covers/file-thumbnail.ts";
 import type { RouteContext } from "../route-context.ts";
 import { bodyText } from "./body-values.ts";
 import { answerFailures } from "./preview-answers.ts";

@@ -1,7 +1,7 @@
 import type { Express } from "express";
-import { readFileStats } from "../assets/file-stats.ts";
 import { isExecutable } from "../assets/files/executable-types.ts";
 import { attachFile } from "../assets/files/file-attachment.ts";
+import { readFileStats } from "../assets/files/file-stats.ts";
 import type { RouteContext } from "../route-context.ts";
 import { bodyText } from "./body-values.ts";
 

@@ -1,5 +1,5 @@
 import type { Express } from "express";
-import { createLibraryStats } from "../assets/library-stats.ts";
+import { createLibraryStats } from "../assets/list/library-stats.ts";
 import type { RouteContext } from "../route-context.ts";
 
 export function registerLibraryStatsRoutes(app: Express, { db }: Pick<RouteContext, "db">): void {

@@ -5,7 +5,7 @@ import { openAssetLibrary, serveToCaller } from "../../testing/asset-library.ts"
 import { addAsset } from "../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { zip } from "../../testing/samples.ts";
-import { createAssetTypesService } from "../assets/asset-types-service.ts";
+import { createAssetTypesService } from "../assets/types/asset-types-service.ts";
 import { registerAssetTypeRoutes } from "./asset-types.ts";
 import { registerIndexRebuildRoutes, registerReconcileRoute, registerRepairRoutes } from "./maintenance.ts";
 

@@ -4,7 +4,7 @@ import type { Express, Response } from "express";
 import { extToMime } from "../../common/asset-types.ts";
 import { deleteFile } from "../assets/files/file-deletion.ts";
 import { findFileRow, listFileRows } from "../assets/files/file-rows.ts";
-import { addFileVersion, listVersions, restoreFileVersion } from "../assets/files/file-versions.ts";
+import { addFileVersion, listVersions, restoreFileVersion } from "../assets/versions/file-versions.ts";
 import type { ModelFileRow } from "../db/mirror-rows.ts";
 import { findFileOfRow } from "../files/asset-files.ts";
 import type { RouteContext } from "../route-context.ts";

@@ -5,6 +5,7 @@ import { openAssetLibrary, serveToCaller } from "../../testing/asset-library.ts"
 import { addAsset } from "../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { serve } from "../../testing/served-app.ts";
+import { rebuildFromSidecars } from "../db/rebuild-index.ts";
 import { fingerprintLocalBuffer } from "../files/local-file-identity.ts";
 import { registerModelFileRoutes } from "./model-files.ts";
 
@@ -63,6 +64,34 @@ test("an upload replaces the file of its name, never one whose name only looks t
   expect([content("a_____.txt"), content("a______1.txt")]).toEqual(["three", "two"]);
   const longName = await localNameOf(`${"龙".repeat(200)}.txt`, "long");
   expect(longName).toMatch(/龙\.txt$/);
+});
+
+test("the content of a replaced or edited file is no duplicate any more", async () => {
+  const { db, ask, getModelById } = await startFiles();
+  const sources = [{ name: "a.stl", localName: null, relativePath: "a.stl", downloaded: false }];
+  addAsset(db, { id: "indexed", folder: createTestFolder(), fileHash: "hash of a.stl", files: sources });
+  const { id } = (await ask("POST /api/upload-file", upload("a.txt", "first"))).body;
+  await ask(`POST /api/models/${id}/upload`, upload("a.txt", "second"));
+  expect(getModelById(id)!.files).toMatchObject([{ size: 6 }, { size: 6 }]);
+  const { localName } = (await ask("POST /api/models/indexed/upload", upload("b.txt", "first"))).body;
+  expect(localName).toBe("indexed_b.txt");
+  await ask("PUT /api/models/indexed/file-content", {
+    relPath: `${getModelById("indexed")!.folder}/${localName}`,
+    content: "edited",
+  });
+  expect(getModelById("indexed")!.fileHash).toBe("hash of a.stl");
+});
+
+test("files that were uploaded or edited come back with a lost library", async () => {
+  const { db, DIRS, ask, getModelById } = await startFiles();
+  addAsset(db, { id: "a" });
+  const { localName } = (await ask("POST /api/models/a/upload", upload("a.txt", "old"))).body;
+  await ask("PUT /api/models/a/file-content", { relPath: localName, content: "edited" });
+  const { id } = (await ask("POST /api/upload-file", upload("b.txt", "new"))).body;
+  const assets = ["a", id].map(getModelById);
+  db.exec("DELETE FROM models");
+  rebuildFromSidecars(db, DIRS.metadata);
+  expect(["a", id].map(getModelById)).toEqual(assets);
 });
 
 test("only equal content counts as a duplicate, and what is in the trash doesn't", async () => {

@@ -1,5 +1,5 @@
 import type { Express } from "express";
-import { dissolveKit, groupIntoKit } from "../assets/asset-kits.ts";
+import { dissolveKit, groupIntoKit } from "../assets/selections/asset-kits.ts";
 import type { RouteContext } from "../route-context.ts";
 import { bodyList, bodyText } from "./body-values.ts";
 

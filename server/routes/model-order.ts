@@ -1,5 +1,5 @@
 import type { Express } from "express";
-import { arrangeAssets } from "../assets/manual-order.ts";
+import { arrangeAssets } from "../assets/selections/manual-order.ts";
 import type { RouteContext } from "../route-context.ts";
 import { bodyList } from "./body-values.ts";
 

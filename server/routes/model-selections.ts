@@ -1,5 +1,10 @@
 import type { Express } from "express";
-import { countRemaining, MAX_EXPORTED_ASSETS, readSelection, resolveSelection } from "../assets/asset-selection.ts";
+import {
+  countRemaining,
+  MAX_EXPORTED_ASSETS,
+  readSelection,
+  resolveSelection,
+} from "../assets/selections/asset-selection.ts";
 import type { RouteContext } from "../route-context.ts";
 import { bodyList } from "./body-values.ts";
 

@@ -1,5 +1,5 @@
 import type { Express } from "express";
-import { listSnapshots, saveSnapshot } from "../assets/file-list-snapshots.ts";
+import { listSnapshots, saveSnapshot } from "../assets/versions/file-list-snapshots.ts";
 import type { RouteContext } from "../route-context.ts";
 import { bodyText } from "./body-values.ts";
 

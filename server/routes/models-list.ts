@@ -1,5 +1,5 @@
 import type { Express } from "express";
-import { createModelList } from "../assets/model-list.ts";
+import { createModelList } from "../assets/list/model-list.ts";
 import type { RouteContext } from "../route-context.ts";
 
 export function registerModelListRoutes(app: Express, { db }: Pick<RouteContext, "db">): void {

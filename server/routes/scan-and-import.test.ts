@@ -54,11 +54,19 @@ test("try", async () => {
   put("b.stl", binaryStl());
   put("Dragon_1234567/part one.stl", "x");
   put("Dragon_1234567/cover.PNG", png());
-  put("Dragon_1234567/box.3mf", threeMf({ metadata: { Author: "Ann", Keywords: "a;b、c" }, members: { "Metadata/plate_1.png": png() } }));
+  put(
+    "Dragon_1234567/box.3mf",
+    threeMf({ metadata: { Author: "Ann", Keywords: "a;b、c" }, members: { "Metadata/plate_1.png": png() } }),
+  );
   put("pack.zip", zip({ "x.stl": binaryStl(), "preview.jpg": "yy" }));
   put("x.unknown");
   const job = await importFolder();
   console.log(JSON.stringify(job, null, 1));
-  console.log(db.prepare("SELECT * FROM models").all(), db.prepare("SELECT * FROM model_files").all(), readdirSync(DIRS.downloads, {recursive: true}), readdirSync(DIRS.covers));
+  console.log(
+    db.prepare("SELECT * FROM models").all(),
+    db.prepare("SELECT * FROM model_files").all(),
+    readdirSync(DIRS.downloads, { recursive: true }),
+    readdirSync(DIRS.covers),
+  );
   console.log(JSON.stringify(events), importRunStore.get(job.planId));
 });

@@ -1,9 +1,10 @@
-import { existsSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../testing/asset-library.ts";
 import { addAsset } from "../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { finishPurges } from "../assets/trash/asset-purge.ts";
 import { registerTrashRoutes } from "./trash.ts";
 
 async function startTrash(headers?: Record<string, string>) {
@@ -84,17 +85,15 @@ for (const [relation, neighbour] of Object.entries(neighbours)) {
 }
 
 test("of a folder that was only found again, just the asset's files go; else all of it", async () => {
-  const { db, ask, put, inDownloads } = await startTrash();
+  const { db, DIRS, ask, put } = await startTrash();
   for (const sync_state of ["reanchored", "ok"]) {
-    addAsset(db, { id: sync_state, ...trashed, folder: sync_state, sync_state, files: [file("a.stl")] });
+    const files = [file("a.stl"), file(`old ${sync_state}.stl`)];
+    addAsset(db, { id: sync_state, ...trashed, folder: sync_state, sync_state, files });
     for (const name of ["a.stl", "stray.txt"]) put(join(sync_state, name));
+    put(`old ${sync_state}.stl`); // older libraries keep some files outside of the folder
     await ask(`DELETE /api/trash/${sync_state}`);
   }
-  expect([inDownloads("reanchored/a.stl"), inDownloads("reanchored/stray.txt"), inDownloads("ok")]).toEqual([
-    false,
-    true,
-    false,
-  ]);
+  expect(readdirSync(DIRS.downloads, { recursive: true }).sort()).toEqual(["reanchored", "reanchored/stray.txt"]);
 });
 
 test("a file that two assets list goes with the second one", async () => {
@@ -159,6 +158,7 @@ test("a purge that was cut off is finished at the next start, and can't be undon
   symlinkSync("/etc", join(library.DIRS.downloads, "linked"));
   const ask = await serveToCaller((app) => registerTrashRoutes(app, library));
   expect((await ask("POST /api/trash/half/restore")).status).toBe(404);
+  finishPurges(library);
   expect((await ask("GET /api/trash")).body).toMatchObject([{ id: "linked" }]);
   expect(existsSync(join(library.DIRS.downloads, "half"))).toBe(false);
   expect(warn).toHaveBeenCalledOnce();

@@ -1,5 +1,4 @@
 import type { Express } from "express";
-import { finishPurges } from "../assets/asset-purge.ts";
 import { emptyTrash, findTrashed, listTrash, purgeAsset, restoreAsset } from "../assets/trash/trash.ts";
 import type { RouteContext } from "../route-context.ts";
 
@@ -9,8 +8,6 @@ type Context = Pick<
 >;
 
 export function registerTrashRoutes(app: Express, ctx: Context): void {
-  finishPurges(ctx);
-
   app.get("/api/trash", (_req, res) => {
     res.json(listTrash(ctx.db));
   });

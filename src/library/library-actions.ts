@@ -5,9 +5,9 @@ import { translate } from "../shell/i18n.ts";
 import type { Asset } from "../shell/library-records.ts";
 import { writeStoredJson } from "../shell/page-storage.ts";
 import { showToast } from "../shell/toast.ts";
-import { decideInboxAsset, type InboxDecision } from "./inbox-decision.ts";
-import { moveTo } from "./list-order.ts";
-import { applySort } from "./view-settings.ts";
+import { decideInboxAsset, type InboxDecision } from "./inbox/inbox-decision.ts";
+import { moveTo } from "./listing/list-order.ts";
+import { applySort } from "./view/view-settings.ts";
 
 const MAX_HISTORY = 200;
 

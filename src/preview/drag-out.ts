@@ -10,9 +10,13 @@ export function dragFileOut(
   event: DragEvent,
   file: { folder?: string | null; localName: string; name: string; url: string },
 ): void {
-  if (dragFromDesktop(event, file)) return;
-  const address = new URL(file.url, location.href).href;
-  event.dataTransfer?.setData("DownloadURL", `application/octet-stream:${file.name}:${address}`);
+  if (!dragFromDesktop(event, file)) offerDownload(event, file);
+}
+
+/** Lets the drag carry an address, from which the place where it ends gets the file. */
+export function offerDownload(event: DragEvent, { name, url }: { name: string; url: string }): void {
+  const address = new URL(url, location.href).href;
+  event.dataTransfer?.setData("DownloadURL", `application/octet-stream:${name}:${address}`);
 }
 
 /** False where the desktop can't drag files: the page's own drag goes on, and has to carry something. */

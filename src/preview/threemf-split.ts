@@ -8,22 +8,38 @@ import { viewerApp } from "./viewer-app.ts";
 const BUTTONS = { "pso-split-one": "html.splitThisPartBtn", "pso-split-all": "html.splitAllPartsBtn" } as const;
 type ButtonId = keyof typeof BUTTONS;
 
-/** Makes an STL file of one part of the asset's 3MF file, or of each. */
+/** Splits the 3MF file of the open asset that the viewer shows. */
 export async function splitThreeMfParts(pressed: ButtonId, relPath: string, partIndex?: number): Promise<void> {
   const assetId = viewerApp.getCurrentModelId();
   if (!assetId) return;
   for (const id of Object.keys(BUTTONS)) byId<HTMLButtonElement>(id)!.disabled = true;
   byId(pressed)?.replaceChildren(translate("viewer.splittingLabel"));
+  await splitThreeMf(assetId, relPath, partIndex);
+  resetSplitButtons();
+}
+
+/** Makes an STL file of one part of an asset's 3MF file, or of each, and says what became of it. */
+export async function splitThreeMf(assetId: string, relPath: string, partIndex?: number): Promise<void> {
   try {
+    const path = `/api/models/${encodeURIComponent(assetId)}/split-3mf`;
     const body = partIndex === undefined ? { relPath } : { relPath, partIndex };
-    const { count } = await apiClient.post<{ count: number }>(`/api/models/${assetId}/split-3mf`, body);
+    const { success, count, error } = await apiClient.post<SplitAnswer>(path, body);
+    if (!success) {
+      showToast(translate("detail.splitFailedPrefix") + (error || translate("detail.unknownError")), "error");
+      return;
+    }
     showToast(translate("detail.splitSuccessToast", count), "success");
     await viewerApp.fetchModels();
     if (viewerApp.getCurrentModelId() === assetId) viewerApp.reopenDetail(assetId);
   } catch (error) {
     showToast(translate("detail.splitErrorPrefix") + errorMessage(error), "error");
   }
-  resetSplitButtons();
+}
+
+interface SplitAnswer {
+  success: boolean;
+  count: number;
+  error?: string;
 }
 
 export function resetSplitButtons(): void {

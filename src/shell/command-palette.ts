@@ -1,10 +1,10 @@
-import { pluginIcon } from "../library/plugin-icon.ts";
 import { APP_COMMANDS_ID, type Command, findCommands, initAppCommands, runCommand } from "./command-registry.ts";
 import { byId, el } from "./element.ts";
 import { translate } from "./i18n.ts";
 import { icon } from "./icon-element.ts";
 import { topLayer } from "./layers.ts";
 import { createPageDialog } from "./page-dialog.ts";
+import { pluginIcon } from "./plugin-icon.ts";
 import { matchesShortcut } from "./shortcut-registry.ts";
 
 const NOTHING_MARKED = -1;

@@ -1,4 +1,5 @@
 import type { Database } from "better-sqlite3";
+import { groupBy } from "../group-by.ts";
 
 export interface SeriesMember {
   id: string;
@@ -28,16 +29,9 @@ export function findSeries(db: Database): Series[] {
 
 /** Groups assets whose names only differ in the number of the part. Equal names alone are duplicates, no series. */
 export function detectSeries(assets: readonly SeriesMember[]): Series[] {
-  const groups = new Map<string, SeriesMember[]>();
-  for (const asset of assets) {
-    const key = seriesKey(asset.name);
-    if (key.length < SHORTEST_KEY) continue;
-    const group = groups.get(key);
-    if (group) group.push(asset);
-    else groups.set(key, [asset]);
-  }
-  return [...groups]
-    .filter(([, models]) => new Set(models.map(({ name }) => name.trim().toLowerCase())).size > 1)
+  const countNames = (models: SeriesMember[]) => new Set(models.map(({ name }) => name.trim().toLowerCase())).size;
+  return [...groupBy(assets, ({ name }) => seriesKey(name))]
+    .filter(([key, models]) => key.length >= SHORTEST_KEY && countNames(models) > 1)
     .slice(0, MAX_SERIES)
     .map(([key, models]) => ({ seriesName: models[0]!.name.replace(PART_AT_THE_END, "").trim() || key, models }));
 }

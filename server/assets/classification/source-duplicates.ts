@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
+import { groupBy } from "../group-by.ts";
 
 type Duplicate = Pick<ModelRow, "id" | "name" | "addedAt" | "folder">;
 
@@ -24,8 +25,8 @@ export function findSourceDuplicates(db: Database): { duplicates: DuplicateGroup
       ORDER BY rowid
     `)
     .all();
-  const groups = new Map<string, Duplicate[]>();
-  for (const { modelId, ...asset } of rows) groups.set(modelId, [...(groups.get(modelId) ?? []), asset]);
-  const duplicates = [...groups].map(([modelId, models]) => ({ modelId, count: models.length, models }));
+  const duplicates = [...groupBy(rows, ({ modelId }) => modelId)].map(([modelId, copies]) => {
+    return { modelId, count: copies.length, models: copies.map(({ modelId: _, ...asset }) => asset) };
+  });
   return { duplicates, total: rows.length - duplicates.length };
 }

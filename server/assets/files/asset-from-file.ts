@@ -4,7 +4,6 @@ import type { EventActor } from "../../../common/asset-events.ts";
 import { extToFileType, extToType } from "../../../common/asset-types.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
-import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../asset-pipeline.ts";
 import { findContentTwin } from "./content-twin.ts";
@@ -33,7 +32,7 @@ export async function createAssetFromFile(
     db,
     path,
     (stagedPath) => writeFileSync(stagedPath, content),
-    (size) => {
+    ({ size, fingerprint }) => {
       const entry = { name: filename, downloaded: true, localName, size, url: null };
       db.prepare(`
         INSERT INTO models (
@@ -47,7 +46,7 @@ export async function createAssetFromFile(
         new Date().toISOString(),
         assetType,
         size,
-        fingerprintLocalBuffer(content),
+        fingerprint,
       );
       library.syncModelFile(id, entry, actor?.id);
     },
@@ -57,6 +56,7 @@ export async function createAssetFromFile(
     id,
     before: null,
     after: { name, assetType },
+    sidecarsOf: [id],
     audit: "CREATE",
     event: { type: "model.created", payload: { id, name, assetType } },
   });

@@ -23,6 +23,7 @@ export function attachFile(
     name: filename,
     url: null,
     localName: storedName(`${assetId}_${Date.now()}`, filename),
+    replaces: () => false,
     write: (stagedPath) => writeFileSync(stagedPath, content),
     actorId: actor?.id,
     describeRow({ modelId, localName }) {

@@ -6,8 +6,9 @@ import { findFileOfRow } from "../../files/asset-files.ts";
 import { type OwnedTarget, removeOwnedPath } from "../../files/owned-path-operations.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { type AssetServices, refreshFileFields } from "../asset-services.ts";
+import type { LibraryFolders } from "../places/asset-places.ts";
+import { findPlaceUsers } from "../places/place-users.ts";
 import { createEntryMatcher, listFileRows } from "./file-rows.ts";
-import { findPlaceUsers, type LibraryFolders } from "./place-users.ts";
 import { primaryEntry } from "./primary-file.ts";
 
 type Library = ChangeServices & Pick<AssetServices, "getModelById"> & { db: Database; DIRS: LibraryFolders };

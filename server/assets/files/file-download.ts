@@ -25,6 +25,7 @@ export async function downloadIntoAsset(
       name,
       url,
       localName: plainStoredName(assetId, name),
+      replaces: (entry) => entry.url === url,
       write: (stagedPath) => renameSync(arrival, stagedPath),
       actorId: actor?.id,
     });

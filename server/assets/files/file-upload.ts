@@ -29,6 +29,7 @@ export async function uploadIntoAsset(
     name: filename,
     url: null,
     localName: storedName(assetId, filename),
+    replaces: (entry) => entry.name === filename,
     write: (stagedPath) => writeFileSync(stagedPath, content),
     actorId: actor?.id,
     describeRow({ modelId, localName }) {
@@ -47,6 +48,7 @@ export async function uploadIntoAsset(
     id: assetId,
     before,
     after: library.getModelById(assetId),
+    sidecarsOf: [assetId],
     audit: "UPDATE",
     pluginAudit: { operation: "UPLOAD_FILE", metadata: { filename, size } },
     event: { type: "model.file_uploaded", payload: { id: assetId, filename, size } },

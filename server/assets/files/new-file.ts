@@ -5,7 +5,9 @@ import type { AssetFileEntry, ThinAssetRecord } from "../../db/asset-record.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
+import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import type { AssetServices } from "../asset-services.ts";
+import { fingerprintAfter } from "./primary-file.ts";
 
 export interface FileServices extends Pick<AssetServices, "getModelById" | "syncModelFile"> {
   db: Database;
@@ -16,8 +18,10 @@ export interface NewFile {
   name: string;
   /** Where it was downloaded from: an entry of the asset that names the same address gets the file. */
   url: string | null;
-  /** The name under which it is stored, unless another file of the asset has that. */
+  /** The name under which it is stored, unless another file has that. */
   localName: string;
+  /** Whether it takes the place of a file that the asset lists already. */
+  replaces: (entry: AssetFileEntry) => boolean;
   write: WriteFile;
   actorId?: string;
   /** Adds to the new row, in the same transaction. */
@@ -34,12 +38,15 @@ export function addFileToAsset(services: FileServices, assetId: string, file: Ne
   if (!before) throw new Error("Model not found");
   const place = placeNewFile(DIRS, before, freeLocalName(DIRS, before, file));
   let entry!: AssetFileEntry & { localName: string; size: number };
-  storeWithRows(db, place.path, file.write, (size) => {
+  storeWithRows(db, place.path, file.write, ({ size, fingerprint }) => {
     const known = file.url ? before.files.findIndex((one) => one.url === file.url) : -1;
     const stored = { downloaded: true, localName: place.localName, size };
     entry = { name: file.name, url: file.url, ...before.files[known], ...stored };
-    const files = known < 0 ? [...before.files, entry] : before.files.with(known, entry);
-    db.prepare("UPDATE models SET files = ? WHERE id = ?").run(JSON.stringify(files), assetId);
+    // The asset may list the replaced file several times.
+    const others = before.files.map((one) => (one.localName === place.localName ? { ...one, size } : one));
+    const files = known < 0 ? [...others, entry] : others.with(known, entry);
+    const fileHash = fingerprintAfter({ ...before, files }, { localName: place.localName, fingerprint });
+    db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, assetId);
     const _fid = file.url ? findRemoteRow(db, assetId, file.url) : undefined;
     syncModelFile(assetId, { ...entry, localName: place.rowLocalName, _fid }, file.actorId);
     file.describeRow?.({ modelId: assetId, localName: place.rowLocalName });
@@ -48,13 +55,18 @@ export function addFileToAsset(services: FileServices, assetId: string, file: Ne
 }
 
 /** Puts a file in its place together with the rows that tell of it, or neither. */
-export function storeWithRows(db: Database, path: string, write: WriteFile, writeRows: (size: number) => void): void {
+export function storeWithRows(
+  db: Database,
+  path: string,
+  write: WriteFile,
+  writeRows: (stored: { size: number; fingerprint: string | null }) => void,
+): void {
   const writer = createAtomicImportWriter({ db, operationId: randomUUID() });
   try {
     const staged = writer.stageFile(path);
     write(staged);
-    const { size } = statSync(staged);
-    writer.commit(() => writeRows(size));
+    const stored = { size: statSync(staged).size, fingerprint: hashFileSHA256(staged) };
+    writer.commit(() => writeRows(stored));
   } catch (error) {
     writer.abort();
     throw error;
@@ -62,15 +74,14 @@ export function storeWithRows(db: Database, path: string, write: WriteFile, writ
 }
 
 /**
- * The same file replaces its older self. Another one, whose name only looks the same when stored, must not: neither what
- * the asset lists nor an older version of it.
+ * What only bears the same name, or one that looks the same when stored, must not be replaced: neither what the asset
+ * lists nor an older version of it.
  */
-function freeLocalName(dirs: { downloads: string }, asset: ThinAssetRecord, { name, url, localName }: NewFile): string {
-  const isSameFile = (entry: AssetFileEntry) => (url ? entry.url === url : entry.name === name);
-  const own = new Set(asset.files.filter(isSameFile).map((entry) => entry.localName));
+function freeLocalName(dirs: { downloads: string }, asset: ThinAssetRecord, { localName, replaces }: NewFile): string {
+  const replaced = new Set(asset.files.filter(replaces).map((entry) => entry.localName));
   return freeNameWithUnderscore(
     localName,
-    (candidate) => !own.has(candidate) && existsSync(placeNewFile(dirs, asset, candidate).path),
+    (candidate) => !replaced.has(candidate) && existsSync(placeNewFile(dirs, asset, candidate).path),
   );
 }
 

@@ -6,7 +6,7 @@ import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { replaceFile } from "../../files/replace-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import type { AssetServices } from "../asset-services.ts";
-import { primaryEntry } from "./primary-file.ts";
+import { fingerprintAfter } from "./primary-file.ts";
 
 type Library = ChangeServices & Pick<AssetServices, "getModelById"> & { db: Database; DIRS: { downloads: string } };
 
@@ -31,16 +31,16 @@ export function saveText(
   const path = findOwnFile({ downloads }, asset, edited) ?? placeNewFile({ downloads }, asset, edited.localName!).path;
   replaceFile(path, text);
   const files = asset.files.map((entry) => (isEdited(entry) ? { ...entry, size } : entry));
-  const fileHash =
-    asset.fileHash && isEdited(primaryEntry(asset.files)!) ? fingerprintLocalBuffer(text) : asset.fileHash;
+  const changed = { localName: edited.localName!, fingerprint: fingerprintLocalBuffer(text) };
   library.db
     .prepare("UPDATE models SET files = ?, fileHash = ?, version = version + 1 WHERE id = ?")
-    .run(JSON.stringify(files), fileHash, id);
+    .run(JSON.stringify(files), fingerprintAfter(asset, changed), id);
   recordAssetChange(library, {
     actor,
     id,
     before: asset,
     after: library.getModelById(id),
+    sidecarsOf: [id],
     audit: "UPDATE",
     pluginAudit: { operation: "EDIT_FILE", metadata: { relPath, size } },
     event: { type: "model.file_edited", payload: { id, relPath, size } },

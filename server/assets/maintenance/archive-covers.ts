@@ -1,6 +1,6 @@
 import { rowToModel } from "../../db/asset-record.ts";
-import { takeCoverFromArchive } from "../cover-from-archive.ts";
-import type { CoverLibrary } from "../cover-writer.ts";
+import { takeCoverFromArchive } from "../covers/cover-from-archive.ts";
+import type { CoverLibrary } from "../covers/cover-writer.ts";
 import { type RepairTally, repairAssets } from "./repair-tally.ts";
 
 /** Gives every asset without a cover the first picture in its archive. */

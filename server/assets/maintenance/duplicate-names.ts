@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
+import { groupBy } from "../group-by.ts";
 
 interface NamedAsset {
   id: string;
@@ -52,20 +53,9 @@ function listAssets(db: Database, order: "name" | "rowid"): NamedAsset[] {
     .all();
 }
 
-function groupBy(assets: readonly NamedAsset[], keyOf: (asset: NamedAsset) => string): Iterable<NamedAsset[]> {
-  const groups = new Map<string, NamedAsset[]>();
-  for (const asset of assets) {
-    const key = keyOf(asset);
-    const group = groups.get(key);
-    if (group) group.push(asset);
-    else groups.set(key, [asset]);
-  }
-  return groups.values();
-}
-
 async function trashAllButBest(
   db: Database,
-  groups: Iterable<NamedAsset[]>,
+  groups: ReadonlyMap<string, NamedAsset[]>,
   scoreOf: (asset: NamedAsset) => number,
 ): Promise<number> {
   // Requests are answered in between: what was to stay may have gone to the trash itself.
@@ -75,7 +65,7 @@ async function trashAllButBest(
       AND EXISTS (SELECT 1 FROM models WHERE id = @best AND deleted = 0)
   `);
   let count = 0;
-  for (const group of groups) {
+  for (const group of groups.values()) {
     if (group.length < 2) continue;
     await nextTurn();
     const best = group.reduce((one, other) => (scoreOf(other) > scoreOf(one) ? other : one));

@@ -1,9 +1,9 @@
 import type { Database } from "better-sqlite3";
 import type { EmitEvent } from "../../core/event-bus.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
-import type { LibraryFolders } from "../files/place-users.ts";
 import { forEachAsset } from "../library-walk.ts";
-import { hasFoundFolder } from "./found-folder.ts";
+import type { LibraryFolders } from "../places/asset-places.ts";
+import { hasFoundFolder, noteFoundFolder } from "../places/found-folder.ts";
 import { findManagedFiles, managedEntries } from "./managed-entries.ts";
 
 export interface ReanchorServices {
@@ -20,9 +20,12 @@ const SEEN_AT_ONCE = 100;
  * place. Answers how many it marked.
  */
 export async function checkIntegrity({ db, DIRS, emitEvent }: ReanchorServices, signal?: AbortSignal): Promise<number> {
-  const markOrphaned = db.prepare("UPDATE models SET sync_state = 'orphaned', version = version + 1 WHERE id = ?");
+  const markOrphaned = db.prepare(`
+    UPDATE models SET sync_state = 'orphaned', metaSourceMap = ?, version = version + 1
+    WHERE id = ?
+  `);
   const markHealed = db.prepare(`
-    UPDATE models SET sync_state = ?, last_seen_at = datetime('now'), version = version + 1
+    UPDATE models SET sync_state = 'ok', last_seen_at = datetime('now'), version = version + 1
     WHERE id = ?
   `);
   const markSeen = db.prepare(`
@@ -37,17 +40,18 @@ export async function checkIntegrity({ db, DIRS, emitEvent }: ReanchorServices, 
 
   function visit(asset: ModelRow): void {
     if (managedEntries(asset).length === 0) return;
-    const { id, name, sync_state } = asset;
+    const { id, name, sync_state, metaSourceMap } = asset;
     const isPresent = findManagedFiles(DIRS, asset) !== null;
     const wasOrphaned = sync_state === "orphaned";
     if (isPresent && !wasOrphaned) {
       seen.push(id);
       if (seen.length === SEEN_AT_ONCE) noteSeen();
     } else if (isPresent) {
-      markHealed.run(hasFoundFolder(asset.metaSourceMap) ? "reanchored" : "ok", id);
+      markHealed.run(id);
       emitEvent("model.reanchored", "system", "reanchor", { id, name, method: "self_healed" });
     } else if (!wasOrphaned) {
-      markOrphaned.run(id);
+      // The lost state may have been the only thing that told of a found folder.
+      markOrphaned.run(hasFoundFolder(asset) ? noteFoundFolder(metaSourceMap) : metaSourceMap, id);
       orphaned++;
       emitEvent("model.orphaned", "system", "reanchor", { id, name });
     }

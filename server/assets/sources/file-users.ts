@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
-import { type LibraryFolders, usedFiles } from "../files/place-users.ts";
 import { forEachAsset } from "../library-walk.ts";
+import { type LibraryFolders, usedFiles } from "../places/asset-places.ts";
 
 /** The ids of the assets that list a file, by its path. */
 export type FileUsers = Map<string, Set<string>>;

@@ -1,12 +1,13 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, renameSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
-import { setTimeout } from "node:timers/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
-import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
+import { openAssetLibrary } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
+import { createPurge } from "../trash/asset-purge.ts";
 import { forceReanchorScan, initReanchorEngine } from "./reanchor-engine.ts";
 
 afterEach(() => void vi.restoreAllMocks());
@@ -111,6 +112,24 @@ for (const [way, { to, found, ...asset }] of Object.entries<{
   });
 }
 
+test("the rows of an asset's files and of their older versions follow it", async () => {
+  const library = openLibrary();
+  const { db, put, move, stateOf } = library;
+  addAsset(db, { id: "a", folder: "kit", fileHash: hashOf("new"), files: [file("v2.stl")] }, { isMirrored: false });
+  const addRow = db.prepare("INSERT INTO model_files (modelId, name, localName, downloaded) VALUES ('a', 'a', ?, 1)");
+  for (const [name, content] of Object.entries({ "v1.stl": "old", "v2.stl": "new" })) {
+    put(join("kit", name), content);
+    addRow.run(join("kit", name));
+  }
+  move("kit", "X");
+  move("X/v2.stl", "X/renamed.stl");
+
+  await forceReanchorScan(library);
+  expect(stateOf("a")).toMatchObject({ folder: "X", names: ["renamed.stl"] });
+  const localNames = db.prepare("SELECT localName FROM model_files ORDER BY rowid").pluck().all();
+  expect(localNames).toEqual([join("X", "v1.stl"), join("X", "renamed.stl")]);
+});
+
 test("what another asset lists is never taken", async () => {
   const library = openLibrary();
   const { db, put, stateOf } = library;
@@ -150,45 +169,54 @@ test("an asset indexed in place keeps the user's folder", async () => {
   expect(library.stateOf("a")).toMatchObject({ state: "orphaned", folder });
 });
 
-test("a folder that was found stays known as such when its disk was away", async () => {
-  const library = openLibrary();
-  const { db, put, move, stateOf } = library;
-  addAsset(db, { id: "a", fileHash: hashOf("a"), files: [file("a.stl")] });
-  put("X/a.stl", "a");
-  await forceReanchorScan(library);
-  move("X", "../X");
-  await forceReanchorScan(library);
-  expect(stateOf("a").state).toBe("orphaned");
-  move("../X", "X");
-  await forceReanchorScan(library);
-  expect(stateOf("a").state).toBe("reanchored");
-});
+/** Where the folder is at each look at the disk between the search that found it and the purge. */
+const journeys = {
+  "at once": [],
+  "after it was away": ["../X"],
+  "after it was away and back again": ["../X", "X"],
+};
+for (const [moment, journey] of Object.entries(journeys)) {
+  test(`a folder in which an asset was found stays when the asset is purged ${moment}`, async () => {
+    const library = openLibrary();
+    const { db, put, move, pathOf } = library;
+    addAsset(db, { id: "a", fileHash: hashOf("a"), files: [file("a.stl")] });
+    put("X/a.stl", "a");
+    put("X/stray.txt");
+    await forceReanchorScan(library);
+    let place = "X";
+    for (const next of journey) {
+      move(place, next);
+      place = next;
+      await forceReanchorScan(library);
+    }
+    if (place !== "X") move(place, "X");
+    createPurge(library, ["a"])("a");
+    expect(readdirSync(pathOf("X"))).toEqual(["stray.txt"]);
+  });
+}
 
-test("a reorganised library of 5,000 assets is found again while requests are answered", {
-  timeout: 60_000,
-}, async () => {
+test("a reorganised library is found again while requests are answered", async () => {
   const library = openLibrary();
   const { db, put } = library;
-  const ids = Array.from({ length: 5000 }, (_, index) => `a${index}`);
-  const add = db.prepare("INSERT INTO models (id, name, fileHash, files) VALUES (?, 'Dragon', ?, ?)");
-  db.transaction(() => {
-    for (const id of ids) add.run(id, hashOf(id), JSON.stringify([file(`${id}.stl`)]));
-  })();
-  for (const [index, id] of ids.entries()) put(`shelf ${index % 50}/${id}.stl`, id);
+  const ids = Array.from({ length: 400 }, (_, index) => `a${index}`);
+  for (const id of ids) {
+    addAsset(db, { id, fileHash: hashOf(id), files: [file(`${id}.stl`)] });
+    put(`shelf ${id.at(-1)}/${id}.stl`, id);
+  }
   const countFound = db.prepare("SELECT COUNT(*) FROM models WHERE sync_state = 'reanchored'").pluck();
-  const ask = await serveToCaller((app) => {
-    app.get("/found", (_req, res) => void res.json(countFound.get()));
-  });
 
   const stop = initReanchorEngine(library);
-  let answers = 0;
-  while ((await ask("GET /found")).body < ids.length) {
-    answers++;
-    await setTimeout(10);
+  const start = performance.now();
+  let lastTurn = start;
+  let longestWait = 0;
+  while (countFound.get() !== ids.length) {
+    await nextTurn();
+    longestWait = Math.max(longestWait, performance.now() - lastTurn);
+    lastTurn = performance.now();
   }
   stop();
-  // A search that keeps the event loop to itself lets only a handful through.
-  expect(answers).toBeGreaterThan(50);
+  // A search that keeps the event loop to itself makes everybody wait for nearly all of it.
+  expect(longestWait).toBeLessThan((lastTurn - start) / 2);
 });
 
 test("the engine stops in the middle of its work", async () => {

@@ -4,11 +4,12 @@ import type { Database } from "better-sqlite3";
 import { type AssetFileEntry, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { isManagedFolder } from "../../files/asset-files.ts";
 import { forEachAsset } from "../library-walk.ts";
+import { noteFoundFolder } from "../places/found-folder.ts";
 import { indexContent } from "./content-index.ts";
 import type { ReanchorServices } from "./file-integrity.ts";
 import { addFileUser, collectFileUsers } from "./file-users.ts";
-import { noteFoundFolder } from "./found-folder.ts";
 import { type FiledAsset, findManagedFiles, managedEntries } from "./managed-entries.ts";
+import { moveFileRows } from "./moved-file-rows.ts";
 
 export interface ScanResult {
   /** How many different contents were found. */
@@ -44,7 +45,10 @@ export async function runSentinelScan(services: ReanchorServices, signal?: Abort
     if (!place) return;
     const { id, name } = asset;
     const { newPath, folder, files } = place;
-    writePlace.run({ id, folder, files, metaSourceMap: noteFoundFolder(asset.metaSourceMap) });
+    db.transaction(() => {
+      writePlace.run({ id, folder, files, metaSourceMap: noteFoundFolder(asset.metaSourceMap) });
+      moveFileRows(services, asset, place);
+    })();
     for (const path of place.paths) addFileUser(users, path, id);
     reanchored++;
     emitEvent("model.reanchored", "system", "reanchor", { id, name, newPath, method: "hash_match" });

@@ -3,7 +3,7 @@ import type { EventActor } from "../../../common/asset-events.ts";
 import type { AppLog } from "../../core/logs.ts";
 import { type ModelRow, rowToModel, type ThinAssetRecord } from "../../db/asset-record.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
-import { createPurge, type PurgeLibrary } from "../asset-purge.ts";
+import { createPurge, type PurgeLibrary } from "./asset-purge.ts";
 
 /** The assets in the trash, the latest first. */
 export function listTrash(db: Database): ThinAssetRecord[] {
@@ -53,7 +53,7 @@ export function restoreAsset(
 /** Removes one asset of the trash for good. Fails when its files can't be removed; then nothing has changed. */
 export function purgeAsset(library: ChangeServices & PurgeLibrary, asset: ThinAssetRecord, actor?: EventActor): void {
   const { id } = asset;
-  createPurge(library, [asset])(asset);
+  createPurge(library, [id])(id);
   recordAssetChange(library, {
     actor,
     id,
@@ -66,19 +66,19 @@ export function purgeAsset(library: ChangeServices & PurgeLibrary, asset: ThinAs
 
 /** Removes everything in the trash for good. What has files that can't be removed stays there and is counted. */
 export function emptyTrash(library: ChangeServices & PurgeLibrary & { appLog: AppLog }, actor?: EventActor) {
-  const assets = listTrash(library.db);
-  const purge = createPurge(library, assets);
+  const ids = library.db.prepare<[], string>("SELECT id FROM models WHERE deleted = 1").pluck().all();
+  const purge = createPurge(library, ids);
   let filesFailedToDelete = 0;
-  for (const asset of assets) {
+  for (const id of ids) {
     try {
-      purge(asset);
+      purge(id);
     } catch (error) {
       filesFailedToDelete++;
-      library.appLog("warn", `Trash: folder delete failed for ${asset.id}: ${(error as Error).message}`);
+      library.appLog("warn", `Trash: folder delete failed for ${id}: ${(error as Error).message}`);
     }
   }
   removeStrayRows(library.db);
-  const count = assets.length - filesFailedToDelete;
+  const count = ids.length - filesFailedToDelete;
   recordAssetChange(library, {
     actor,
     pluginAudit: { operation: "EMPTY_TRASH", metadata: { count } },

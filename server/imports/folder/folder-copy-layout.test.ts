@@ -1,8 +1,6 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { createTestFolder, putFile } from "../../../testing/folders.ts";
-import { copyFileIndependent, planManagedRelativePath, sanitizeManagedSegment } from "./folder-copy-layout.ts";
+import { planManagedRelativePath, sanitizeManagedSegment } from "./folder-copy-layout.ts";
 
 const names: [name: string, portable: string][] = [
   ["a<b>:c.stl", "a_b__c.stl"],
@@ -53,13 +51,3 @@ for (const outside of ["/in", "/other/a.stl", "/inside/a.stl"]) {
     );
   });
 }
-
-test("a copy never replaces a file", async () => {
-  const folder = createTestFolder();
-  const source = putFile(join(folder, "source.stl"), "new");
-  const copy = join(folder, "deep", "down", "copy.stl");
-  await copyFileIndependent(source, copy);
-  putFile(source, "newer");
-  await expect(copyFileIndependent(source, copy)).rejects.toMatchObject({ code: "EEXIST" });
-  expect(readFileSync(copy, "utf8")).toBe("new");
-});

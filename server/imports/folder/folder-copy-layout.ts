@@ -1,5 +1,4 @@
-import { type FileHandle, mkdir, open } from "node:fs/promises";
-import { dirname, isAbsolute, join, relative, resolve } from "node:path";
+import { isAbsolute, join, relative, resolve } from "node:path";
 import { freeNameWithNumber } from "../../files/free-name.ts";
 import { shortenName } from "../../files/short-name.ts";
 
@@ -7,7 +6,6 @@ import { shortenName } from "../../files/short-name.ts";
 export const MAX_SEGMENT_LENGTH = 120;
 /** File systems take 255; the rest is room for a number. */
 const MAX_NAME_BYTES = 240;
-const PIECE_BYTES = 1024 * 1024;
 
 const RESERVED_DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
@@ -29,7 +27,6 @@ const outsideProject = () =>
   Object.assign(new Error("Import source is outside the selected project root."), {
     code: "IMPORT_SOURCE_OUTSIDE_PROJECT",
   });
-const changedMeanwhile = () => new Error("The file changed while it was copied.");
 
 /** The place of a unit's file below the new asset's folder: that of the source, in names that every volume takes. */
 export function planManagedRelativePath(
@@ -52,40 +49,6 @@ export function planManagedRelativePath(
   const relativePath = join(folder, name);
   reservations.set(relativePath.toLowerCase(), source);
   return { relativePath, sourceRelativePath, renamedForCollision: name !== desiredName };
-}
-
-/**
- * Copies the bytes into a new file, which shares nothing with the source, and answers how many they are. Fails when there
- * is a file already, and when the source changes its size meanwhile: somebody is still writing it.
- */
-export async function copyFileIndependent(sourcePath: string, destinationPath: string): Promise<number> {
-  await mkdir(dirname(destinationPath), { recursive: true });
-  const source = await open(sourcePath);
-  try {
-    const copy = await open(destinationPath, "wx");
-    try {
-      return await copyBytes(source, copy);
-    } finally {
-      await copy.close();
-    }
-  } finally {
-    await source.close();
-  }
-}
-
-/** Node's own copying never ends when the source becomes shorter meanwhile, and then the process can't end either. */
-async function copyBytes(source: FileHandle, copy: FileHandle): Promise<number> {
-  const { size } = await source.stat();
-  const buffer = Buffer.allocUnsafe(Math.min(size + 1, PIECE_BYTES));
-  let copied = 0;
-  while (copied <= size) {
-    const { bytesRead } = await source.read(buffer);
-    if (bytesRead === 0) break;
-    await copy.writeFile(buffer.subarray(0, bytesRead));
-    copied += bytesRead;
-  }
-  if (copied !== size) throw changedMeanwhile();
-  return copied;
 }
 
 /** A name for a file or a folder that every ordinary volume takes, also one of Windows. */

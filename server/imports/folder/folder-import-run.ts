@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { createFileCopier } from "../../files/file-copy.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
 import { type RootCollection, removeUnusedCollection } from "./folder-collection.ts";
@@ -55,7 +56,9 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
 
   async function importUnits(): Promise<void> {
     const catalog = await readLibraryCatalog(db);
-    const context = { library: services, request, catalog, collectionId: collection.id, passCheckPoint };
+    const copyFileIndependent = createFileCopier();
+    const collectionId = collection.id;
+    const context = { library: services, request, catalog, collectionId, passCheckPoint, copyFileIndependent };
     for (const unit of units) {
       const result = isCancelled() ? null : await importUnit(context, unit);
       if (!result) return;
@@ -77,8 +80,11 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   function reportProgress({ name }: FolderUnit, result: FolderUnitResult): void {
     job.progress = folderImportProgress(results.length, units.length);
     job.done = job.progress.done;
-    attempt(() => run.report(result, results.length));
-    attempt(() => tasks.report(taskId, job.progress));
+    const writeProgress = db.transaction(() => {
+      run.report(result, results.length);
+      tasks.report(taskId, job.progress);
+    });
+    attempt(writeProgress);
     events.reportProgress(name, job.progress);
   }
 

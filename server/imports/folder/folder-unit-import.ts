@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { basename, parse } from "node:path";
 import type { Database } from "better-sqlite3";
 import { IMPORT_PLAN_CONTRACT } from "../../../common/import-contracts.ts";
-import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
-import { enqueueAnalysis, type SchedulePreview } from "../../assets/asset-pipeline.ts";
+import { type AssetChange, type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
+import { addAnalysisJob, type SchedulePreview } from "../../assets/asset-pipeline.ts";
 import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { addLocalImportCatalogRecord, type ImportCatalog } from "../../files/import-dedup-policy.ts";
 import { noteUnfinishedAsset } from "../unfinished-assets.ts";
@@ -11,9 +11,9 @@ import type { FolderUnitResult } from "./folder-import-adapter.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import { type AssetRowServices, assetTypeOf, insertUnitAsset } from "./unit-asset-rows.ts";
-import { copyUnitFiles } from "./unit-copy.ts";
+import { type CopySteps, copyUnitFiles } from "./unit-copy.ts";
 import { decideFolderUnit, type FolderUnitDecision } from "./unit-decision.ts";
-import type { PassCheckPoint, UnitFiles } from "./unit-files.ts";
+import type { UnitFiles } from "./unit-files.ts";
 import { indexUnitFiles } from "./unit-in-place.ts";
 
 export interface FolderLibrary extends ChangeServices, AssetRowServices {
@@ -23,14 +23,13 @@ export interface FolderLibrary extends ChangeServices, AssetRowServices {
 }
 
 /** What all units of an import share. */
-export interface UnitImportContext {
+export interface UnitImportContext extends CopySteps {
   library: FolderLibrary;
   request: FolderImportRequest;
   /** Gets every new asset, so that the next units are compared with it. */
   catalog: ImportCatalog;
   /** The collection that new assets join. */
   collectionId: string | null;
-  passCheckPoint: PassCheckPoint;
 }
 
 const MAX_FOLDER_NAME_LENGTH = 30;
@@ -60,7 +59,7 @@ export async function importFolderUnit(context: UnitImportContext, unit: FolderU
     return noteUnfinishedAsset(library, { id, folder }, async () => {
       const writer = createAtomicImportWriter({ db: library.db, operationId: id });
       try {
-        const copied = await copyUnitFiles({ id, folder, writer, dirs: library.DIRS }, unit, passCheckPoint);
+        const copied = await copyUnitFiles({ id, folder, writer, dirs: library.DIRS }, unit, context);
         await passCheckPoint();
         writer.commit(() => addRows(copied));
         return copied;
@@ -73,7 +72,9 @@ export async function importFolderUnit(context: UnitImportContext, unit: FolderU
 
   function addRows(found: UnitFiles): void {
     const { storageMode } = request;
+    const { primaryPath: filePath } = found;
     insertUnitAsset(library, { ...found, id, unit, decided, storageMode, collectionId: context.collectionId });
+    addAnalysisJob({ db: library.db, modelId: id, filePath, filename: basename(filePath) });
   }
 }
 
@@ -93,7 +94,7 @@ function describeKeptOut({ itemId, name }: FolderUnit, decided: FolderUnitDecisi
   return { itemId, status: "reused", reused: true, skipped: true, name, ...known, ...proven, reason, decisionKey };
 }
 
-/** The asset is in the library now, whatever fails here. */
+/** The asset is in the library now: nothing that fails here may make its import fail. */
 function announceAsset(
   { library, request, catalog }: UnitImportContext,
   id: string,
@@ -102,7 +103,7 @@ function announceAsset(
   { folder, entries, primaryPath, isTooLargeToPreview }: UnitFiles,
 ): void {
   const { db, DIRS, emitEvent, schedulePreview } = library;
-  recordAssetChange(library, {
+  const change: AssetChange = {
     id,
     sidecarsOf: [id],
     audit: "CREATE",
@@ -111,9 +112,14 @@ function announceAsset(
       type: "model.created",
       payload: { id, name, source: "local", importedFiles: fileCount, importContract: IMPORT_PLAN_CONTRACT },
     },
-  });
+  };
+  try {
+    // Together: each row by itself would wait for the disk, and there may be thousands of units.
+    db.transaction(() => recordAssetChange(library, change))();
+  } catch (error) {
+    console.warn("[Import] The new asset could not be announced:", (error as Error).message);
+  }
   if (!isTooLargeToPreview) schedulePreview({ db, DIRS, modelId: id, filePath: primaryPath, emitEvent });
-  enqueueAnalysis({ db, modelId: id, filePath: primaryPath, filename: basename(primaryPath) });
   const { storageMode } = request;
   const files = JSON.stringify(entries);
   addLocalImportCatalogRecord(catalog, { id, name, fileHash: fingerprint, sourceHash, files, folder, storageMode });

@@ -27,8 +27,8 @@ export interface ObjPackage {
 }
 
 const MAX_TEXT_BYTES = 2 * 1024 * 1024;
-const MATERIAL_LINE = /^[^\S\n]*mtllib[^\S\n]+(.*)$/gim;
-const TEXTURE_LINE = /^[^\S\n]*(?:map_Ka|map_Kd|map_bump|bump|disp|decal|refl)[^\S\n]+(.*)$/gim;
+const MATERIAL_LINE = /^[ \t]*mtllib[ \t]+(.*)$/gim;
+const TEXTURE_LINE = /^[ \t]*(?:map_Ka|map_Kd|map_bump|bump|disp|decal|refl)[ \t]+(\S.*)$/gim;
 
 /** Follows the references of OBJ files to their materials, and from there to the textures. */
 export async function analyzeObjPackage(sourceRoot: string, objFiles: readonly string[]): Promise<ObjPackage> {

@@ -145,6 +145,13 @@ test("a model's materials and textures are found, missed, or not looked at", asy
   expect(await analyzeProjectPackage({ sourceRoot, filePaths })).toMatchObject({ status: "ready" });
 });
 
+test("a model of empty lines is read at once, whatever ends them", { timeout: 2_000 }, async () => {
+  const sourceRoot = createTestFolder();
+  const filePaths = [putFile(join(sourceRoot, "a.obj"), `${"\r".repeat(200_000)}mtllib gone.mtl`)];
+  const analysis = await analyzeProjectPackage({ sourceRoot, filePaths });
+  expect(analysis).toMatchObject({ missingDependencies: ["gone.mtl"] });
+});
+
 test("a project folder names its first 20 files", async () => {
   const filePaths = Array.from({ length: 25 }, (_, index) => `/in/parts/${index}.stl`);
   const analysis = await analyzeProjectPackage({ sourceRoot: "/in", filePaths });

@@ -1,11 +1,12 @@
 import { rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { extToType } from "../../../common/asset-types.ts";
+import type { CopyFileIndependent } from "../../files/file-copy.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { failureReason } from "../private-text.ts";
 import { type ArchiveMember, archiveEntries, findArchiveCover, listArchiveMembers } from "./archive-members.ts";
 import { extract3mfThumb, MAX_INLINE_ARCHIVE_INSPECTION_BYTES } from "./cover-choice.ts";
-import { copyFileIndependent, type PathReservations, planManagedRelativePath } from "./folder-copy-layout.ts";
+import { type PathReservations, planManagedRelativePath } from "./folder-copy-layout.ts";
 import { extensionOf } from "./folder-inventory.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import { read3mfDescription, type ThreeMfDescription } from "./threemf-description.ts";
@@ -18,6 +19,12 @@ export interface AssetPlace {
   folder: string;
   writer: AtomicImportWriter;
   dirs: { downloads: string; covers: string };
+}
+
+export interface CopySteps {
+  copyFileIndependent: CopyFileIndependent;
+  /** Comes before each file. */
+  passCheckPoint: PassCheckPoint;
 }
 
 interface Copy {
@@ -37,14 +44,10 @@ const copyFailed = (path: string, error: unknown) =>
   new Error(`Failed to copy ${basename(path)} into the local library: ${failureReason(error as Error)}`);
 
 /** Copies a unit's files into the new asset's folder, where the writer keeps them until its commit. */
-export async function copyUnitFiles(
-  place: AssetPlace,
-  unit: FolderUnit,
-  passCheckPoint: PassCheckPoint,
-): Promise<UnitFiles> {
+export async function copyUnitFiles(place: AssetPlace, unit: FolderUnit, steps: CopySteps): Promise<UnitFiles> {
   const folderPath = join(place.dirs.downloads, place.folder);
   const staged = place.writer.stageDirectory(folderPath);
-  const copies = await copyFiles(staged, unit, passCheckPoint);
+  const copies = await copyFiles(staged, unit, steps);
   const primary = copies[0]!;
   const primaryPath = join(folderPath, primary.entry.localName);
   const members =
@@ -66,7 +69,7 @@ export async function copyUnitFiles(
 async function copyFiles(
   staged: string,
   { filePaths, sourceRoot }: FolderUnit,
-  passCheckPoint: PassCheckPoint,
+  { passCheckPoint, copyFileIndependent }: CopySteps,
 ): Promise<Copy[]> {
   const reservations: PathReservations = new Map();
   const copies: Copy[] = [];

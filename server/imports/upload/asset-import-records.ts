@@ -14,6 +14,7 @@ export interface AssetImportResult {
   status?: string;
   /** Says the same as the status of that name, where there is none. */
   duplicate?: boolean;
+  review?: boolean;
   name?: string | null;
   /** The new asset. */
   assetId?: string | null;
@@ -22,6 +23,8 @@ export interface AssetImportResult {
   existingId?: string | null;
   existingAssetId?: string | null;
   dupeOfId?: string | null;
+  existingName?: string | null;
+  dupeOfName?: string | null;
   reason?: string | null;
   error?: string | null;
   /** The number of files. */

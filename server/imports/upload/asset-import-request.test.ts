@@ -53,7 +53,7 @@ test("file data is standard base64, with or without padding and address", () => 
   for (const data of ["YWI=", "YWI", "data:model/stl;base64,YWI="]) {
     expect(decodeAssetImportData(data).toString()).toBe("ab");
   }
-  for (const data of ["", "YWJjZ", "YW\nI", "YW-_", "=", "data:;base64,YWI="]) {
+  for (const data of ["", "YWJjZ", "YW\nI", "YW-_", "\u0159WI=", "=", "data:;base64,YWI="]) {
     expect(() => decodeAssetImportData(data, 4)).toThrow("files[4].data must be valid base64.");
   }
 });

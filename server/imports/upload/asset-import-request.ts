@@ -69,14 +69,16 @@ export function decodeAssetImportData(data: string, index = 0): Buffer {
 }
 
 /**
- * The decoder passes over what isn't base64, so that less comes out, and takes "-" and "_" as well. Testing every
- * character of a large upload by a pattern would stop the server for longer than decoding it does.
+ * The decoder passes over what isn't base64, so that less comes out. It takes "-" and "_" as well, and of characters
+ * beyond ASCII their lower half. Testing every character of a large upload by a pattern would stop the server for longer
+ * than decoding it does.
  */
 function isWhollyDecoded(text: string, content: Buffer): boolean {
   const padding = /={0,2}$/.exec(text.slice(-2))![0].length;
   const characters = text.length - padding;
   const isPossible = characters > 0 && characters % 4 !== 1 && text.length % 4 !== 1;
-  return isPossible && !text.includes("-") && !text.includes("_") && content.length === sizeOfBase64(characters);
+  const isPlain = !text.includes("-") && !text.includes("_") && Buffer.byteLength(text) === text.length;
+  return isPossible && isPlain && content.length === sizeOfBase64(characters);
 }
 
 function sizeOfBase64(characters: number): number {

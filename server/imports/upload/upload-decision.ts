@@ -1,4 +1,4 @@
-import { webcrypto } from "node:crypto";
+import { createHash, webcrypto } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, findFileToRead } from "../../files/asset-files.ts";
@@ -6,7 +6,7 @@ import { fingerprintLocalBuffer, hashLocalFileContent } from "../../files/local-
 import type { UploadedFile } from "./upload-files.ts";
 
 /** What an upload has shown so far, by sampled fingerprint. There is no id while the asset is still being made. */
-export type SeenContent = Map<string, { contentHash: string; id: string | null; name: string }>;
+type SeenContent = Map<string, { contentHash: string; id: string | null; name: string }>;
 
 export interface UploadDecision {
   decision: "create" | "reused" | "review";
@@ -15,9 +15,12 @@ export interface UploadDecision {
   existingName: string | null;
   /** The sampled fingerprint. */
   fileHash: string;
+  /** The SHA-256 of all bytes. */
+  contentHash: string;
 }
 
 type Library = { db: Database; DIRS: { downloads: string } };
+type Content = Pick<UploadedFile, "filename" | "content">;
 type Candidate = Pick<ModelRow, "id" | "name" | "folder" | "files">;
 
 /**
@@ -25,8 +28,8 @@ type Candidate = Pick<ModelRow, "id" | "name" | "folder" | "files">;
  * what merely has the same samples is left to the user. An asset of several files is never taken for one of them.
  */
 export async function uploadBufferDecision(
-  { db, DIRS }: Library,
-  { filename, content }: Pick<UploadedFile, "filename" | "content">,
+  library: Library,
+  { filename, content }: Content,
   seen: SeenContent,
 ): Promise<UploadDecision> {
   const fileHash = fingerprintLocalBuffer(content);
@@ -34,9 +37,9 @@ export async function uploadBufferDecision(
   const earlier = seen.get(fileHash);
   if (earlier?.contentHash === contentHash) return decide("reused", "same_batch_exact_content", earlier);
 
-  const candidates = findCandidates(db, fileHash);
+  const candidates = findCandidates(library, "fileHash", fileHash);
   for (const candidate of candidates) {
-    if ((await hashOnlyFile(DIRS, candidate)) !== contentHash) continue;
+    if ((await hashOnlyFile(library, candidate)) !== contentHash) continue;
     seen.set(fileHash, { contentHash, id: candidate.id, name: candidate.name });
     return decide("reused", "exact_content_match", candidate);
   }
@@ -50,25 +53,80 @@ export async function uploadBufferDecision(
     reason: UploadDecision["reason"],
     existing?: { id: string | null; name: string },
   ): UploadDecision {
-    return { decision, reason, existingId: existing?.id ?? null, existingName: existing?.name ?? null, fileHash };
+    const known = { existingId: existing?.id ?? null, existingName: existing?.name ?? null };
+    return { decision, reason, ...known, fileHash, contentHash };
   }
 }
 
-function findCandidates(db: Database, fileHash: string): Candidate[] {
+/** Decides about files that come together, each for itself. */
+export async function decideFiles(library: Library, files: readonly Content[]): Promise<UploadDecision[]> {
+  const seen: SeenContent = new Map();
+  const decisions: UploadDecision[] = [];
+  for (const file of files) decisions.push(await uploadBufferDecision(library, file, seen));
+  return decisions;
+}
+
+/** Decides about files that are to become one asset. They may be one already: the same upload makes it only once. */
+export async function decideBundle(library: Library, files: readonly Content[]): Promise<UploadDecision[]> {
+  const decisions = await decideFiles(library, files);
+  const existing = await findBundle(library, identify(decisions.filter(({ decision }) => decision === "create")));
+  if (!existing) return decisions;
+  const reused = { reason: "exact_content_match", existingId: existing.id, existingName: existing.name } as const;
+  return decisions.map((decided) => {
+    const isOfBundle = decided.decision !== "review" && !decided.existingId;
+    return isOfBundle ? { ...decided, ...reused, decision: "reused" } : decided;
+  });
+}
+
+/** What an asset's row keeps, so that the same files are recognised when they come again. */
+export interface UploadIdentity {
+  /** The sampled fingerprint of an only file. */
+  fileHash: string | null;
+  /** Stands for the contents of several files, in whatever order. */
+  sourceHash: string | null;
+}
+
+export function identify(files: readonly Pick<UploadDecision, "fileHash" | "contentHash">[]): UploadIdentity {
+  const [first] = files;
+  if (files.length === 1) return { fileHash: first!.fileHash, sourceHash: null };
+  return { fileHash: null, sourceHash: first ? hashTogether(files.map(({ contentHash }) => contentHash)) : null };
+}
+
+async function findBundle(library: Library, { sourceHash }: UploadIdentity): Promise<Candidate | null> {
+  if (!sourceHash) return null;
+  for (const candidate of findCandidates(library, "sourceHash", sourceHash)) {
+    // The asset may have changed since then.
+    const contents = await Promise.all(
+      parseArr<FileEntry>(candidate.files).map((entry) => hashStoredFile(library, candidate, entry)),
+    );
+    if (hashTogether(contents) === sourceHash) return candidate;
+  }
+  return null;
+}
+
+function findCandidates({ db }: Library, column: keyof UploadIdentity, hash: string): Candidate[] {
   return db
     .prepare<[string], Candidate>(`
       SELECT id, name, folder, files FROM models
-      WHERE fileHash = ? AND deleted = 0
+      WHERE ${column} = ? AND deleted = 0
       ORDER BY rowid
     `)
-    .all(fileHash);
+    .all(hash);
 }
 
 /** Null for an asset of several files, and when its file is gone. */
-async function hashOnlyFile(dirs: Library["DIRS"], asset: Candidate): Promise<string | null> {
+async function hashOnlyFile(library: Library, asset: Candidate): Promise<string | null> {
   const [entry, ...others] = parseArr<FileEntry>(asset.files);
-  const path = entry && others.length === 0 ? findFileToRead(dirs, asset, entry) : null;
+  return entry && others.length === 0 ? hashStoredFile(library, asset, entry) : null;
+}
+
+async function hashStoredFile({ DIRS }: Library, asset: Candidate, entry: FileEntry): Promise<string | null> {
+  const path = findFileToRead(DIRS, asset, entry);
   return path && hashLocalFileContent(path);
+}
+
+function hashTogether(contentHashes: readonly (string | null)[]): string {
+  return createHash("sha256").update(contentHashes.toSorted().join("\n")).digest("hex");
 }
 
 /** Beside the event loop: an upload may be large. */

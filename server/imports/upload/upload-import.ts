@@ -21,10 +21,10 @@ import {
   createAssetImportReceipt,
 } from "./asset-import-records.ts";
 import { type AssetImportRequest, normalizeAssetImportRequest } from "./asset-import-request.ts";
-import { type SeenContent, uploadBufferDecision } from "./upload-decision.ts";
+import { decideBundle, identify, type UploadDecision, uploadBufferDecision } from "./upload-decision.ts";
 import { readUploadedFiles, type UploadedFile } from "./upload-files.ts";
 import { modelNameFromFile } from "./upload-names.ts";
-import { persistImportedModel, startAsset, type UploadLibrary, writeImportEntry } from "./uploaded-asset.ts";
+import { createUploadedAsset, type UploadLibrary } from "./uploaded-asset.ts";
 
 type Library = UploadLibrary & { importRunStore: ImportRunStore; plugins?: PluginDirectory };
 
@@ -109,18 +109,17 @@ async function importSeparately(
 async function importAlone(library: Library, upload: Upload, file: UploadedFile): Promise<AssetImportResult> {
   const { request, actor } = upload;
   const { itemId, filename } = file;
-  const asset = startAsset(library.db, request.name || modelNameFromFile(filename));
   try {
     await passCheckPoint(library, upload);
     return await inTurn(async () => {
-      const { fileHash, keptOut } = await decideFile(library, request, file, new Map());
+      const decided = await uploadBufferDecision(library, file, new Map());
+      const keptOut = keepOut(request, file, decided);
       if (keptOut) return keptOut;
-      await writeImportEntry(library, asset, file);
-      const { id, name, assetType } = persistImportedModel(library, { ...asset, fileHash }, request, actor);
+      const asset = { name: nameAsset(request, file), files: [file], ...identify([decided]) };
+      const { id, name, assetType } = await createUploadedAsset(library, asset, request, actor);
       return { status: "imported", itemId, id, name, assetType };
     });
   } catch (error) {
-    asset.writer.abort();
     return { status: "failed", itemId, name: filename, error: (error as Error).message };
   }
 }
@@ -128,24 +127,24 @@ async function importAlone(library: Library, upload: Upload, file: UploadedFile)
 /** All files that the library doesn't hold yet become one asset, or none of them does. */
 async function importAsBundle(library: Library, upload: Upload, files: readonly UploadedFile[]): Promise<UploadAnswer> {
   const { request, actor } = upload;
-  const keptOut: AssetImportResult[] = [];
-  const seen: SeenContent = new Map();
-  const asset = startAsset(library.db, request.name || modelNameFromFile(files[0]?.filename ?? ""));
   try {
-    for (const file of files) {
-      await passCheckPoint(library, upload);
-      const decided = await decideFile(library, request, file, seen);
-      if (decided.keptOut) keptOut.push(decided.keptOut);
-      else await writeImportEntry(library, asset, file);
-    }
-    if (asset.entries.length === 0) return { status: 200, body: summarize(request, keptOut) };
-    const model = persistImportedModel(library, asset, request, actor);
-    const { id, name, assetType } = model;
-    const itemId = assetImportItemKey("attach", 0);
-    const imported = { status: "imported", itemId, id, name, assetType, files: asset.entries.length };
-    return { status: 200, body: { ...summarize(request, [imported, ...keptOut]), model } };
+    await passCheckPoint(library, upload);
+    return await inTurn(async () => {
+      const decisions = await decideBundle(library, files);
+      const outcomes = files.map((file, index) => keepOut(request, file, decisions[index]!));
+      const isNew = (_: unknown, index: number) => outcomes[index] === null;
+      const keptOut = outcomes.filter((outcome) => outcome !== null);
+      const newFiles = files.filter(isNew);
+      if (newFiles.length === 0) return { status: 200, body: summarize(request, keptOut) };
+      library.importRunStore.throwIfCancelRequested(controllingRun(upload));
+      const asset = { name: nameAsset(request, files[0]!), files: newFiles, ...identify(decisions.filter(isNew)) };
+      const model = await createUploadedAsset(library, asset, request, actor);
+      const { id, name, assetType } = model;
+      const itemId = assetImportItemKey("attach", 0);
+      const imported = { status: "imported", itemId, id, name, assetType, files: newFiles.length };
+      return { status: 200, body: { ...summarize(request, [imported, ...keptOut]), model } };
+    });
   } catch (error) {
-    asset.writer.abort();
     const body = { ...summarize(request, []), failed: files.length, error: (error as Error).message };
     return { status: 502, body };
   }
@@ -163,21 +162,20 @@ function controllingRun({ composite, plan }: Upload): string {
   return composite?.runId ?? plan.planId!;
 }
 
-/** What to report of a file that stays out, unless the user wants it beside what is there. */
-async function decideFile(
-  library: Library,
+function nameAsset({ name }: AssetImportRequest, { filename }: UploadedFile): string {
+  return name || modelNameFromFile(filename);
+}
+
+/** What to report of a file that stays out; null for a new one, and for one that the user wants beside what is there. */
+function keepOut(
   { duplicateDecisions }: AssetImportRequest,
-  file: UploadedFile,
-  seen: SeenContent,
-): Promise<{ fileHash: string; keptOut?: AssetImportResult }> {
-  const { itemId, filename: name } = file;
-  const { decision, reason, existingId, existingName, fileHash } = await uploadBufferDecision(library, file, seen);
-  if (decision === "create" || duplicateDecisions[itemId] === "keep_both") return { fileHash };
-  const keptOut =
-    decision === "reused"
-      ? { status: "duplicate", itemId, duplicate: true, name, dupeOfId: existingId, dupeOfName: existingName }
-      : { status: "review", itemId, review: true, name, existingId, existingName, reason };
-  return { fileHash, keptOut };
+  { itemId, filename: name }: UploadedFile,
+  { decision, reason, existingId, existingName }: UploadDecision,
+): AssetImportResult | null {
+  if (decision === "create" || duplicateDecisions[itemId] === "keep_both") return null;
+  return decision === "reused"
+    ? { status: "duplicate", itemId, duplicate: true, name, dupeOfId: existingId, dupeOfName: existingName }
+    : { status: "review", itemId, review: true, name, existingId, existingName, reason };
 }
 
 /** The outcome of an upload that came to its end: how many of each kind, and the ignored files before the others. */

@@ -6,7 +6,7 @@ import { createImportPreflight, type ImportObservation, type ImportPreflight } f
 import { findTargetCollection, type TargetCollection } from "../target-collection.ts";
 import { assetImportItemKey, createAssetImportPlan } from "./asset-import-records.ts";
 import { type AssetImportRequest, normalizeAssetImportRequest } from "./asset-import-request.ts";
-import { type SeenContent, type UploadDecision, uploadBufferDecision } from "./upload-decision.ts";
+import { decideBundle, decideFiles, type UploadDecision } from "./upload-decision.ts";
 import { readUploadedFiles } from "./upload-files.ts";
 
 interface FileOutcome extends Pick<UploadDecision, "decision" | "existingId" | "reason"> {
@@ -31,12 +31,12 @@ export async function previewUpload(
   const targetCollection = collectionId ? findTargetCollection(library.db, collectionId) : null;
   const plan = createAssetImportPlan(request, actor, randomUUID());
 
-  const seen: SeenContent = new Map();
-  const fileOutcomes: FileOutcome[] = [];
-  for (const file of readUploadedFiles(request)) {
-    const { decision, existingId, reason } = await uploadBufferDecision(library, file, seen);
-    fileOutcomes.push({ name: file.filename, bytes: file.content.length, decision, existingId, reason });
-  }
+  const files = readUploadedFiles(request);
+  const decisions = await (request.mode === "attach" ? decideBundle : decideFiles)(library, files);
+  const fileOutcomes = files.map(({ filename, content }, index) => {
+    const { decision, existingId, reason } = decisions[index]!;
+    return { name: filename, bytes: content.length, decision, existingId, reason };
+  });
   const availableBytes = await measureFreeSpace(library.DIRS.downloads);
   const preflight = createImportPreflight(plan, observe(request, fileOutcomes), { availableBytes });
   return { preflight, targetCollection, fileOutcomes };

@@ -10,7 +10,9 @@ import type { GenerateModelCode } from "../../db/asset-code.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { containedPath } from "../../files/contained-path.ts";
 import { type AtomicImportWriter, createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
+import { noteUnfinishedAsset } from "../unfinished-assets.ts";
 import { ASSET_IMPORT_CONTRACT, type AssetImportRequest } from "./asset-import-request.ts";
+import type { UploadIdentity } from "./upload-decision.ts";
 import type { UploadedFile } from "./upload-files.ts";
 import { safeImportFilename } from "./upload-names.ts";
 
@@ -23,6 +25,12 @@ export interface UploadLibrary
   schedulePreview: SchedulePreview;
 }
 
+/** An asset to be made of uploaded files. */
+interface NewAsset extends UploadIdentity {
+  name: string;
+  files: readonly UploadedFile[];
+}
+
 /** A file that lies ready in the writer. */
 interface WrittenEntry {
   name: string;
@@ -31,47 +39,56 @@ interface WrittenEntry {
   description: string | null;
 }
 
-/** An asset that is being made of uploaded files. */
-export interface AssetInMaking {
-  id: string;
-  /** The files go through it, and appear together with the asset's rows. */
-  writer: AtomicImportWriter;
-  name: string;
-  entries: WrittenEntry[];
-  /** The sampled fingerprint of its only file; a bundle has none. */
-  fileHash: string | null;
-}
-
-export function startAsset(db: Database, name: string): AssetInMaking {
-  const id = randomUUID();
-  return { id, writer: createAtomicImportWriter({ db, operationId: id }), name, entries: [], fileHash: null };
-}
-
-/** Adds a file. It will lie in the downloads folder itself: uploads have no folder of their own. */
-export async function writeImportEntry(
-  { DIRS }: Pick<UploadLibrary, "DIRS">,
-  { id, writer, entries }: AssetInMaking,
-  { filename, content, description, index }: UploadedFile,
-): Promise<void> {
-  const localName = `${id}_${index}_${randomUUID().slice(0, 8)}_${safeImportFilename(filename)}`;
-  await writeFile(writer.stageFile(containedPath(DIRS.downloads, localName)), content);
-  entries.push({ name: filename, localName, size: content.length, description });
-}
-
-/** Puts the asset with its files into the library, and has covers and analyses made. */
-export function persistImportedModel(
+/** Puts a new asset with its files into the library, and has covers and analyses made. A failure leaves nothing of it. */
+export async function createUploadedAsset(
   library: UploadLibrary,
-  making: AssetInMaking,
+  asset: NewAsset,
   request: AssetImportRequest,
   actor: EventActor,
-): ThinAssetRecord {
-  const { id, writer, entries } = making;
-  writer.commit(() => {
-    insertAsset(library, making, request);
-    library.syncModelTags(id, request.tags);
-    for (const entry of entries) addFile(library, id, entry, actor);
+): Promise<ThinAssetRecord> {
+  const id = randomUUID();
+  const entries = await noteUnfinishedAsset(library, { id }, async () => {
+    const writer = createAtomicImportWriter({ db: library.db, operationId: id });
+    try {
+      const written: WrittenEntry[] = [];
+      for (const file of asset.files) written.push(await writeImportEntry(library, { id, writer }, file));
+      writer.commit(() => {
+        insertAsset(library, { ...asset, id, entries: written }, request);
+        library.syncModelTags(id, request.tags);
+        for (const entry of written) addFile(library, id, entry, actor);
+      });
+      return written;
+    } catch (error) {
+      writer.abort();
+      throw error;
+    }
   });
-  const asset = library.getModelById(id)!;
+  const created = library.getModelById(id)!;
+  announceAsset(library, created, entries, request, actor);
+  orderCoverAndAnalysis(library, id, entries);
+  return created;
+}
+
+/** The file will lie in the downloads folder itself: uploads have no folder of their own. */
+async function writeImportEntry(
+  { DIRS }: Pick<UploadLibrary, "DIRS">,
+  { id, writer }: { id: string; writer: AtomicImportWriter },
+  { filename, content, description, index }: UploadedFile,
+): Promise<WrittenEntry> {
+  const localName = `${id}_${index}_${randomUUID().slice(0, 8)}_${safeImportFilename(filename)}`;
+  await writeFile(writer.stageFile(containedPath(DIRS.downloads, localName)), content);
+  return { name: filename, localName, size: content.length, description };
+}
+
+function announceAsset(
+  library: UploadLibrary,
+  asset: ThinAssetRecord,
+  { length: filesCount }: readonly WrittenEntry[],
+  { mode }: AssetImportRequest,
+  actor: EventActor,
+): void {
+  const { id, name, source } = asset;
+  const importContract = ASSET_IMPORT_CONTRACT;
   recordAssetChange(library, {
     actor,
     id,
@@ -79,27 +96,13 @@ export function persistImportedModel(
     after: asset,
     sidecarsOf: [id],
     audit: "CREATE",
-    pluginAudit: {
-      operation: "IMPORT_FILES",
-      metadata: { contractVersion: ASSET_IMPORT_CONTRACT, mode: request.mode, filesCount: entries.length },
-    },
-    event: {
-      type: "model.created",
-      payload: {
-        id,
-        name: asset.name,
-        source: asset.source,
-        importedFiles: entries.length,
-        importContract: ASSET_IMPORT_CONTRACT,
-      },
-    },
+    pluginAudit: { operation: "IMPORT_FILES", metadata: { contractVersion: importContract, mode, filesCount } },
+    event: { type: "model.created", payload: { id, name, source, importedFiles: filesCount, importContract } },
   });
-  orderCoverAndAnalysis(library, making);
-  return asset;
 }
 
 /** What can't be wanted now doesn't take back the asset, which is complete without. */
-function orderCoverAndAnalysis(library: UploadLibrary, { id: modelId, entries }: AssetInMaking): void {
+function orderCoverAndAnalysis(library: UploadLibrary, modelId: string, entries: readonly WrittenEntry[]): void {
   const { db, DIRS, schedulePreview, emitEvent } = library;
   const files = entries.map(({ name, localName }) => ({
     filename: name,
@@ -118,14 +121,14 @@ function orderCoverAndAnalysis(library: UploadLibrary, { id: modelId, entries }:
 
 function insertAsset(
   { db, generateModelCode }: UploadLibrary,
-  { id, name, entries, fileHash }: AssetInMaking,
+  { id, name, entries, fileHash, sourceHash }: Omit<NewAsset, "files"> & { id: string; entries: WrittenEntry[] },
   { source, tags, collectionId }: AssetImportRequest,
 ): void {
   db.prepare(`
     INSERT INTO models (id, code, name, source, files, tags, addedAt, status, assetType, hasDownloads, totalSizeBytes,
-      fileHash, collectionId)
+      fileHash, sourceHash, collectionId)
     VALUES (@id, @code, @name, @source, @files, @tags, @addedAt, 2, @assetType, 1, @totalSizeBytes,
-      @fileHash, @collectionId)
+      @fileHash, @sourceHash, @collectionId)
   `).run({
     id,
     code: generateModelCode(),
@@ -137,6 +140,7 @@ function insertAsset(
     assetType: inferFromFiles(entries),
     totalSizeBytes: entries.reduce((sum, { size }) => sum + size, 0),
     fileHash,
+    sourceHash,
     collectionId,
   });
   if (collectionId) {

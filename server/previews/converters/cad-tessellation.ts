@@ -1,7 +1,14 @@
 import type { PackedMeshPart } from "../../formats/mesh-parts.ts";
 import { createMeshBudget, type MeshBudget } from "./mesh-budget.ts";
-import type { Location, ModelReader, Native, OpenCascade, Shape, Triangulation } from "./opencascade.ts";
-import { withOpenCascade } from "./opencascade.ts";
+import {
+  type Location,
+  type ModelReader,
+  type Native,
+  type OpenCascade,
+  type Shape,
+  type Triangulation,
+  withOpenCascade,
+} from "./opencascade.ts";
 import { checkShapeHealth, type ShapeHealth } from "./shape-health.ts";
 
 export interface Tessellation {
@@ -37,7 +44,7 @@ let scratchFiles = 0;
 
 function tessellate(bytes: Uint8Array, ending: string, read: ReadShape, budget = createMeshBudget()) {
   return withOpenCascade((oc): Tessellation => {
-    const path = `/i${scratchFiles++ % 10}.${ending}`; // with a longer name the runtime doesn't find its own file
+    const path = tmpPath(ending);
     const kept: Native[] = [];
     const keep: Keep = (object) => {
       kept.push(object);
@@ -53,6 +60,11 @@ function tessellate(bytes: Uint8Array, ending: string, read: ReadShape, budget =
     for (const object of kept.reverse()) object.delete();
     return { parts, health };
   });
+}
+
+/** With a longer name the runtime wouldn't find its own file. */
+function tmpPath(ending: string): string {
+  return `/i${scratchFiles++ % 10}.${ending}`;
 }
 
 function readModel(oc: OpenCascade, format: string, reader: ModelReader, path: string): Shape {
@@ -145,7 +157,7 @@ function facesToVertsTris(oc: OpenCascade, root: Shape, budget: MeshBudget) {
 }
 
 function writePositions(triangulation: Triangulation, place: Location, positions: Float32Array): void {
-  const move = createMover(place);
+  const move = applyLocation(place);
   const count = triangulation.NbNodes();
   for (let node = 0; node < count; node++) {
     const point = triangulation.Node(node + 1);
@@ -175,7 +187,7 @@ function writeIndices(
 type Coordinates = [x: number, y: number, z: number];
 
 /** Answers what puts the points of a face where the face is placed. */
-function createMover(place: Location): (...point: Coordinates) => Coordinates {
+function applyLocation(place: Location): (...point: Coordinates) => Coordinates {
   if (place.IsIdentity()) return (...point) => point;
   const transformation = place.Transformation();
   const rows = [1, 2, 3].map((row) => [1, 2, 3, 4].map((column) => transformation.Value(row, column)));

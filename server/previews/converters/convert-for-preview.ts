@@ -1,5 +1,5 @@
-import { createParseCache } from "../../files/parse-cache.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
+import { createPayloadCache } from "../../formats/payload-cache.ts";
 import type { Conversions, SourceFile } from "./conversion-worker.ts";
 
 export type ConvertibleFormat = keyof Conversions;
@@ -14,22 +14,25 @@ export interface PreviewSource extends SourceFile {
 const WORKER = "server/previews/converters/conversion-worker";
 const SOLID_FORMATS: readonly ConvertibleFormat[] = ["step", "iges", "fcstd"];
 
-const runConversion = createJobRunner<Conversions>(WORKER);
+const runConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
 /** Solids get a thread of their own: they can take minutes, and what reads them takes seconds to start. */
 const runSolidConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 5 * 60_000, idleMs: 5 * 60_000 });
 
-/** Answers how to convert files for the page, one after the other beside the server, and keeps the latest results. */
+/** What a page may ask for again soon. */
+const KEPT_RESULTS = { maxEntries: 12, maxBytes: 512 * 1024 * 1024 };
+
+/** Answers how to convert files for the page, one after the other beside the server. The latest results are kept. */
 export function createPreviewConverter() {
-  const finished = createParseCache<Uint8Array>();
+  const finished = createPayloadCache(KEPT_RESULTS);
   const underWay = new Map<string, Promise<Uint8Array>>();
   return async function convertForPreview(format: ConvertibleFormat, source: PreviewSource): Promise<Uint8Array> {
-    const { key, modifiedMs } = source;
-    const known = finished.get(key, modifiedMs) ?? underWay.get(`${modifiedMs} ${key}`);
+    const key = `${source.modifiedMs} ${source.key}`;
+    const known = finished.get(key) ?? underWay.get(key);
     if (known) return known;
-    const conversion = convert(format, source).finally(() => underWay.delete(`${modifiedMs} ${key}`));
-    underWay.set(`${modifiedMs} ${key}`, conversion);
+    const conversion = convert(format, source).finally(() => underWay.delete(key));
+    underWay.set(key, conversion);
     const result = await conversion;
-    finished.set(key, modifiedMs, result);
+    finished.set(key, result);
     return result;
   };
 }

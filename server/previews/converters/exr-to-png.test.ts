@@ -20,6 +20,24 @@ test("a picture that is declared too large isn't decoded", async () => {
   await expect(exrToPngBuffer(bytes)).rejects.toThrow("EXR too large to preview (10001x1, limit 10000px)");
 });
 
+const DAMAGES: [what: string, damage: (bytes: Buffer) => Buffer][] = [
+  ["is cut off", (bytes) => bytes.subarray(0, 60)],
+  [
+    "has a field that ends elsewhere",
+    (bytes) => bytes.fill(9, bytes.indexOf("box2i\0") + 6, bytes.indexOf("box2i\0") + 7),
+  ],
+  [
+    "shares its colours among all pixels",
+    (bytes) => bytes.fill(255, bytes.indexOf("A\0") + 10, bytes.indexOf("A\0") + 12),
+  ],
+];
+for (const [what, damage] of DAMAGES) {
+  test(`a header that ${what} is refused, since its decoder would never end`, async () => {
+    const bytes = exr([{ red: 1, green: 1, blue: 1, alpha: 1 }]);
+    await expect(exrToPngBuffer(damage(bytes))).rejects.toThrow("EXR header is damaged");
+  });
+}
+
 interface Pixel {
   red: number;
   green: number;

@@ -1,14 +1,19 @@
 import sharp from "sharp";
 import { FloatType } from "three";
 import { EXRLoader } from "three/addons/loaders/EXRLoader.js";
+import { readExrFields } from "./exr-header.ts";
 
 const MAX_DIM = 10_000;
 const GAMMA = 1 / 2.2;
+/** The decoder looks for the ends of names that a damaged picture lacks, and would never stop without these zeros. */
+const PADDING_BYTES = 65_536;
 
 /** An OpenEXR picture as PNG. What is brighter than a display can show gets its full brightness. */
 export async function exrToPngBuffer(bytes: Buffer): Promise<Buffer> {
   requireDecodable(bytes);
-  const { width, height, data } = new EXRLoader().setDataType(FloatType).parse(new Uint8Array(bytes).buffer);
+  const file = new Uint8Array(bytes.length + PADDING_BYTES);
+  file.set(bytes);
+  const { width, height, data } = new EXRLoader().setDataType(FloatType).parse(file.buffer);
   if (!width || !height || !data?.length) throw new Error("No image data found in EXR");
   const rgba = toDisplay(data as Float32Array);
   // The decoder's first row is the lowest one.
@@ -28,18 +33,13 @@ function toDisplay(values: Float32Array): Uint8ClampedArray {
   return bytes;
 }
 
-/** The name and the type of the header's field for the picture's size. */
-const SIZE_FIELD = "dataWindow\0box2i\0";
-
-/**
- * A short file can declare a picture that fills the memory, so the size is looked up before anything is decoded. Whatever
- * the decoder might take for it counts.
- */
+/** A short file can declare a picture that fills the memory, so its size is looked up before anything is decoded. */
 function requireDecodable(bytes: Buffer): void {
-  for (let at = bytes.indexOf(SIZE_FIELD); at >= 0; at = bytes.indexOf(SIZE_FIELD, at + 1)) {
-    const box = at + SIZE_FIELD.length + 4; // left, top, right and bottom follow the field's length
-    const width = bytes.readInt32LE(box + 8) - bytes.readInt32LE(box) + 1;
-    const height = bytes.readInt32LE(box + 12) - bytes.readInt32LE(box + 4) + 1;
+  for (const { name, type, start } of readExrFields(bytes)) {
+    if (name !== "dataWindow" || type !== "box2i") continue;
+    const [left, top, right, bottom] = [0, 4, 8, 12].map((at) => bytes.readInt32LE(start + at));
+    const width = right! - left! + 1;
+    const height = bottom! - top! + 1;
     if (width > MAX_DIM || height > MAX_DIM) {
       throw new Error(`EXR too large to preview (${width}x${height}, limit ${MAX_DIM}px)`);
     }

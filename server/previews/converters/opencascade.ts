@@ -86,14 +86,18 @@ let runtime: Promise<OpenCascade> | undefined;
  * memory in disorder, so the next file gets a fresh one.
  */
 export async function withOpenCascade<Result>(use: (oc: OpenCascade) => Result): Promise<Result> {
-  runtime ??= startRuntime();
-  const oc = await runtime;
+  const oc = await getOCCT();
   try {
     return use(oc);
   } catch (error) {
     runtime = undefined;
     throw toError(error);
   }
+}
+
+function getOCCT(): Promise<OpenCascade> {
+  runtime ??= startRuntime();
+  return runtime;
 }
 
 /**

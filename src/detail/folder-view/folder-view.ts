@@ -1,4 +1,4 @@
-import { revealAssetCard } from "../../library/render-library.ts";
+import { revealAssetCard } from "../../library/grid/render-library.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";

@@ -1,0 +1,92 @@
+import { existsSync, mkdirSync, rmSync } from "node:fs";
+import { dirname } from "node:path";
+import type { Database } from "better-sqlite3";
+import type { EventActor } from "../../../common/asset-events.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
+import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
+import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
+import { replaceFile } from "../../files/replace-file.ts";
+import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { type LibraryFolders, placesOfPictures } from "../places/asset-places.ts";
+import { findPlaceUsers } from "../places/place-users.ts";
+
+export interface CoverLibrary {
+  db: Database;
+  DIRS: LibraryFolders;
+}
+
+/** The page looks for a cover of this name in the asset's folder, and for every other one in the covers folder. */
+const FOLDER_COVER = "cover.png";
+
+const noFolder = () => new Error("The asset has no folder for a cover");
+
+/**
+ * Gives an asset that has no cover one of its own pictures, and answers the cover's name; null when the asset is gone.
+ * The asset is read at this moment: it may have changed while the picture was.
+ */
+export function writeFirstCover({ db, DIRS }: CoverLibrary, assetId: string, picture: Uint8Array): string | null {
+  const asset = db
+    .prepare<[string], Pick<ThinAssetRecord, "id" | "folder" | "cover">>(
+      "SELECT id, folder, cover FROM models WHERE id = ?",
+    )
+    .get(assetId);
+  if (!asset || asset.cover) return asset?.cover ?? null;
+  const { path, name } = placeFirstCover(DIRS, asset);
+  mkdirSync(dirname(path), { recursive: true });
+  replaceFile(path, picture);
+  db.prepare("UPDATE models SET cover = ? WHERE id = ?").run(name, assetId);
+  return name;
+}
+
+/** Makes an uploaded picture the cover of an asset, and answers the cover's name. */
+export function replaceCover(
+  library: CoverLibrary & ChangeServices,
+  asset: Pick<ThinAssetRecord, "id" | "folder" | "cover">,
+  picture: Uint8Array,
+  actor?: EventActor,
+): string {
+  const { db, DIRS } = library;
+  const { id, folder, cover: oldCover } = asset;
+  const cover = coverNameOf(id);
+  // The page may have shown the old one until now, so it goes last. A name that can't be removed is refused at once.
+  const former = oldCover === cover ? [] : placesOfPictures(DIRS, { folder, cover: oldCover });
+  for (const place of former) ownedPath(place.root, place.name);
+  replaceFile(ownedPath(DIRS.covers, cover), picture);
+  db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(cover, id);
+  removeUnused(library, former);
+  recordAssetChange(library, {
+    actor,
+    id,
+    before: { cover: oldCover },
+    after: { cover },
+    sidecarsOf: [id],
+    pluginAudit: { operation: "UPDATE_COVER" },
+    event: { type: "model.updated", payload: { id, field: "cover" } },
+  });
+  return cover;
+}
+
+function coverNameOf(assetId: string): string {
+  return `${assetId}.png`;
+}
+
+/** A picture of the asset's own that bears the name already is no cover, and stays what it is. */
+function placeFirstCover(DIRS: LibraryFolders, { id, folder }: Pick<ThinAssetRecord, "id" | "folder">) {
+  if (!folder) throw noFolder();
+  const inFolder = isManagedFolder(folder) ? placeNewFile(DIRS, { folder }, FOLDER_COVER).path : null;
+  if (inFolder && !existsSync(inFolder)) return { path: inFolder, name: FOLDER_COVER };
+  return { path: ownedPath(DIRS.covers, coverNameOf(id)), name: coverNameOf(id) };
+}
+
+function removeUnused(library: CoverLibrary, places: readonly OwnedTarget[]): void {
+  if (places.length === 0) return;
+  const usersOf = findPlaceUsers(library, places);
+  for (const place of places) {
+    if (usersOf(place).size > 0) continue;
+    try {
+      rmSync(ownedPath(place.root, place.name), { force: true });
+    } catch {
+      // The new cover stands; what is left of the old one disturbs nobody.
+    }
+  }
+}

@@ -1,0 +1,144 @@
+import type { Database } from "better-sqlite3";
+import { appendSmartRules } from "../../db/smart-rules.ts";
+
+export interface LibraryStats {
+  total: number;
+  printed: number;
+  withFiles: number;
+  trashCnt: number;
+  inboxCnt: number;
+  colCount: number;
+  sources: { source: string | null; cnt: number }[];
+  /** The most frequent ones, as the assets' own lists spell them. */
+  tags: { tag: string; cnt: number }[];
+  /** By the id of the collection, as are the smart ones. */
+  collectionCounts: Record<string, number>;
+  smartCounts: Record<string, number>;
+  /** The assets added in the last seven days. */
+  recentCnt: number;
+}
+
+const KEPT_FOR_MS = 5000;
+const RECENT_MS = 7 * 86_400_000;
+const MAX_TAGS = 50;
+
+/** Counts the library for everyone who asks; what was counted in the last seconds is answered as it is. */
+export function createLibraryStats(db: Database): () => LibraryStats {
+  let counted: { stats: LibraryStats; at: number } | undefined;
+  return function readLibraryStats() {
+    if (!counted || Date.now() - counted.at >= KEPT_FOR_MS) counted = { stats: countAll(db), at: Date.now() };
+    return counted.stats;
+  };
+}
+
+function countAll(db: Database): LibraryStats {
+  return {
+    total: countLive(db, "1"),
+    printed: countLive(db, "printCount > 0"),
+    withFiles: countLive(db, "EXISTS (SELECT 1 FROM model_files WHERE modelId = models.id)"),
+    trashCnt: readNumber(db, "SELECT COUNT(*) FROM models WHERE deleted = 1"),
+    // The index holds all but the active ones, and is only used when the query says so too.
+    inboxCnt: countLive(db, "inbox_status = 'inbox' AND inbox_status != 'active'"),
+    colCount: readNumber(db, "SELECT COUNT(*) FROM collections WHERE type = 'normal' OR type IS NULL"),
+    sources: countLiveBy(db, "source").map(({ value, cnt }) => ({ source: value, cnt })),
+    tags: countTags(db),
+    collectionCounts: countCollections(db),
+    smartCounts: countSmartCollections(db),
+    recentCnt: countRecent(db),
+  };
+}
+
+/**
+ * Counts the assets outside the trash as all less the trashed ones: either is quickly found in an index, while the two
+ * conditions together take a walk through the whole table.
+ */
+function countLive(db: Database, condition: string): number {
+  return readNumber(
+    db,
+    `
+      SELECT (SELECT COUNT(*) FROM models WHERE ${condition})
+        - (SELECT COUNT(*) FROM models WHERE deleted = 1 AND +(${condition}))
+    `,
+  );
+}
+
+/** The same for each value of a column, the largest count first. */
+function countLiveBy(db: Database, column: "source" | "collectionId"): { value: string | null; cnt: number }[] {
+  return db
+    .prepare<[], { value: string | null; cnt: number }>(`
+      SELECT value, SUM(part) AS cnt
+      FROM (
+        SELECT ${column} AS value, COUNT(*) AS part FROM models GROUP BY ${column}
+        UNION ALL
+        SELECT ${column}, -COUNT(*) FROM models WHERE deleted = 1 GROUP BY +${column}
+      )
+      GROUP BY value
+      HAVING SUM(part) > 0
+      ORDER BY cnt DESC, value
+    `)
+    .all();
+}
+
+function countTags(db: Database): LibraryStats["tags"] {
+  try {
+    return db
+      .prepare<[number], { tag: string; cnt: number }>(`
+        SELECT value AS tag, COUNT(*) AS cnt
+        FROM models, json_each(models.tags)
+        WHERE deleted = 0
+        GROUP BY value
+        ORDER BY cnt DESC, tag
+        LIMIT ?
+      `)
+      .all(MAX_TAGS);
+  } catch {
+    // One unreadable list fails them all; the other counts are worth showing without the tags.
+    return [];
+  }
+}
+
+function countCollections(db: Database): LibraryStats["collectionCounts"] {
+  const counts: LibraryStats["collectionCounts"] = {};
+  try {
+    for (const { value, cnt } of countLiveBy(db, "collectionId")) if (value) counts[value] = cnt;
+  } catch (error) {
+    console.warn("collectionCounts query error:", error);
+  }
+  return counts;
+}
+
+/** A rule that can't be counted ends the counting: the collections before it keep their counts. */
+function countSmartCollections(db: Database): LibraryStats["smartCounts"] {
+  const counts: LibraryStats["smartCounts"] = {};
+  try {
+    const collections = db
+      .prepare<[], { id: string; rules: string | null }>("SELECT id, rules FROM collections WHERE type = 'smart'")
+      .all();
+    for (const { id, rules } of collections) {
+      const conditions = ["+deleted = 0"];
+      const params: unknown[] = [];
+      appendSmartRules(conditions, params, rules);
+      counts[id] = readNumber(db, `SELECT COUNT(*) FROM models WHERE ${conditions.join(" AND ")}`, params);
+    }
+  } catch (error) {
+    console.warn("smartCounts query error:", error);
+  }
+  return counts;
+}
+
+function countRecent(db: Database): number {
+  const since = new Date(Date.now() - RECENT_MS).toISOString();
+  try {
+    return readNumber(db, "SELECT COUNT(*) FROM models WHERE +deleted = 0 AND addedAt >= ?", [since]);
+  } catch (error) {
+    console.warn("recentCnt query error:", error);
+    return 0;
+  }
+}
+
+function readNumber(db: Database, sql: string, params: readonly unknown[] = []): number {
+  return db
+    .prepare<unknown[], number>(sql)
+    .pluck()
+    .get(...params)!;
+}

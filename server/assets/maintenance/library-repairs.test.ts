@@ -1,0 +1,98 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { openAssetLibrary } from "../../../testing/asset-library.ts";
+import { addAsset } from "../../../testing/assets.ts";
+import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { zip } from "../../../testing/samples.ts";
+import { hashFileSHA256 } from "../../files/local-file-identity.ts";
+import { sourcePathHash } from "../../files/source-path-hash.ts";
+import { backfillContentHashes, repairMissingCovers } from "./library-repairs.ts";
+
+afterEach(() => void vi.restoreAllMocks());
+
+/** An empty library, and what is printed from then on. */
+function openLibrary() {
+  const library = openAssetLibrary();
+  const printed: unknown[][] = [];
+  for (const method of ["log", "warn"] as const) {
+    vi.spyOn(console, method).mockImplementation((...texts) => void printed.push(texts));
+  }
+  return { ...library, printed };
+}
+
+const file = (localName: string) => ({ name: localName, localName, downloaded: true });
+
+test("assets without a cover get a picture that they hold", async () => {
+  const library = openLibrary();
+  const { db, DIRS, printed } = library;
+  const elsewhere = createTestFolder();
+  const archive = putFile(join(elsewhere, "kit.zip"), zip({ "__MACOSX/._p.png": "junk", "p.png": "archived" }));
+  const members = ["__MACOSX/._p.png", "p.png"].map((name) => ({ name, archivePath: `${archive}::${name}` }));
+  const put = (name: string) => putFile(join(DIRS.downloads, name), name);
+  for (const name of ["local/a.JPG", "junk/._a.jpg", "own/cover.png", "own/cover.webp"]) put(name);
+  addAsset(db, { id: "local", folder: "local", files: [file("a.stl"), file("a.JPG")] });
+  addAsset(db, { id: "junk", folder: "junk", files: [file("._a.jpg"), ...members] });
+  addAsset(db, { id: "new", folder: "new", files: members });
+  addAsset(db, { id: "own", folder: "own", files: [file("cover.webp"), file("cover.png")] });
+  addAsset(db, { id: "in-place", folder: elsewhere, storageMode: "index", files: members });
+  addAsset(db, {
+    id: "gone",
+    folder: "gone",
+    files: [file("a.jpg"), { name: "a.jpg", archivePath: "/gone.zip::a.jpg" }],
+  });
+  addAsset(db, { id: "loose", files: [file("local/a.JPG")] });
+  addAsset(db, { id: "trashed", folder: "local", files: [file("a.JPG")], deleted: true });
+
+  await repairMissingCovers(library);
+  expect(Object.fromEntries(db.prepare("SELECT id, cover FROM models").raw().all() as [string, string][])).toEqual({
+    ...{ local: "cover.png", junk: "cover.png", new: "cover.png", own: "own.png", "in-place": "in-place.png" },
+    ...{ gone: null, loose: null, trashed: null },
+  });
+  const contents = { "local/cover.png": "local/a.JPG", "junk/cover.png": "archived", "own/cover.png": "own/cover.png" };
+  for (const [name, content] of Object.entries(contents)) {
+    expect(readFileSync(join(DIRS.downloads, name), "utf8"), name).toBe(content);
+  }
+  expect(readFileSync(join(DIRS.covers, "own.png"), "utf8")).toBe("own/cover.webp");
+  expect(readdirSync(elsewhere)).toEqual(["kit.zip"]);
+  expect(printed).toEqual([["[封面] 已自动生成 5 个封面"]]);
+
+  await repairMissingCovers(library);
+  expect(printed).toHaveLength(1);
+});
+
+test("assets from an archive get the hashes that they lack", async () => {
+  const library = openLibrary();
+  const { db, printed } = library;
+  const folder = createTestFolder();
+  const archive = putFile(join(folder, "kit (1).zip"));
+  const filesOf = (path: string) => [file("a.stl"), { name: "a", archivePath: `${path}::a` }];
+  addAsset(db, { id: "bare", files: filesOf(archive) });
+  addAsset(db, { id: "half", files: filesOf(archive), fileHash: "old" });
+  addAsset(db, { id: "unreadable", files: filesOf(folder), fileHash: "old" });
+  addAsset(db, { id: "gone", files: filesOf(join(folder, "gone.zip")), fileHash: "old" });
+  addAsset(db, { id: "plain", files: [file("a.stl")] });
+
+  await backfillContentHashes(library);
+  const sourceHash = sourcePathHash(archive);
+  expect(db.prepare("SELECT id, fileHash, sourceHash FROM models").all()).toEqual([
+    { id: "bare", fileHash: hashFileSHA256(archive), sourceHash },
+    { id: "half", fileHash: hashFileSHA256(archive), sourceHash },
+    { id: "unreadable", fileHash: "old", sourceHash: sourcePathHash(folder) },
+    { id: "gone", fileHash: "old", sourceHash: null },
+    { id: "plain", fileHash: null, sourceHash: null },
+  ]);
+  expect(printed).toEqual([["[去重] 已回填 3 个模型的内容哈希"]]);
+});
+
+test("a file list that can't be read ends a repair with a warning", async () => {
+  const library = openLibrary();
+  addAsset(library.db, { id: "a", folder: "a" });
+  library.db.exec("UPDATE models SET files = 'x'");
+  await repairMissingCovers(library);
+  await backfillContentHashes(library);
+  expect(library.printed).toEqual([
+    ["[封面] 自动生成失败:", expect.any(String)],
+    ["[去重] 哈希回填失败:", expect.any(String)],
+  ]);
+});

@@ -1,0 +1,92 @@
+import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
+import type { AssetFileEntry, ModelRow } from "../../db/asset-record.ts";
+import { findFileToRead } from "../../files/asset-files.ts";
+import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
+import { sourcePathHash } from "../../files/source-path-hash.ts";
+import { isPicture, takeCoverFromArchive } from "../covers/cover-from-archive.ts";
+import { type CoverLibrary, writeFirstCover } from "../covers/cover-writer.ts";
+import { forEachAsset } from "../library-walk.ts";
+
+const DELAY_MS = 3000;
+
+/** Repairs the library once, when the server has come to rest after its start. Answers how to stop it. */
+export function scheduleLibraryRepairs(library: CoverLibrary): () => void {
+  const stopping = new AbortController();
+  const timer = setTimeout(async () => {
+    await repairMissingCovers(library, stopping.signal);
+    await backfillContentHashes(library, stopping.signal);
+  }, DELAY_MS);
+  return function stop() {
+    clearTimeout(timer);
+    stopping.abort();
+  };
+}
+
+/** Gives assets without a cover a picture that they hold already. */
+export async function repairMissingCovers(library: CoverLibrary, signal?: AbortSignal): Promise<void> {
+  const condition = "deleted = 0 AND folder <> '' AND COALESCE(cover, '') = ''";
+  let count = 0;
+  try {
+    await forEachAsset(library.db, condition, repair, signal);
+  } catch (error) {
+    if (!signal?.aborted) console.warn("[封面] 自动生成失败:", (error as Error).message);
+  }
+  if (count > 0) console.log(`[封面] 已自动生成 ${count} 个封面`);
+
+  async function repair(asset: ModelRow): Promise<void> {
+    const files = readEntries(asset);
+    if ((await takeLocalPicture(library, asset, files)) || (await takeArchivedPicture(library, asset, files))) count++;
+  }
+}
+
+/** Gives assets that came from an archive the hashes by which duplicates are found; older releases didn't. */
+export async function backfillContentHashes({ db }: CoverLibrary, signal?: AbortSignal): Promise<void> {
+  let count = 0;
+  try {
+    await forEachAsset(db, "deleted = 0 AND (fileHash IS NULL OR sourceHash IS NULL)", fill, signal);
+  } catch (error) {
+    if (!signal?.aborted) console.warn("[去重] 哈希回填失败:", (error as Error).message);
+  }
+  if (count > 0) console.log(`[去重] 已回填 ${count} 个模型的内容哈希`);
+
+  async function fill(asset: ModelRow): Promise<void> {
+    const archived = readEntries(asset).find((entry) => entry.archivePath);
+    const archivePath = archived?.archivePath?.split("::", 1)[0];
+    if (!archivePath || !existsSync(archivePath)) return;
+    const fileHash = await fingerprintLocalFile(archivePath);
+    signal?.throwIfAborted();
+    // A hash that can't be computed leaves the stored one. The asset may have got other files in the meantime.
+    const { changes } = db
+      .prepare(`
+        UPDATE models SET fileHash = COALESCE(@fileHash, fileHash), sourceHash = @sourceHash
+        WHERE id = @id AND deleted = 0 AND files = @files
+      `)
+      .run({ id: asset.id, files: asset.files, fileHash, sourceHash: sourcePathHash(archivePath) });
+    count += changes;
+  }
+}
+
+/** A list that can't be read ends the repair: it has to be looked at. */
+function readEntries({ files }: ModelRow): AssetFileEntry[] {
+  return JSON.parse(files ?? "[]");
+}
+
+async function takeLocalPicture(library: CoverLibrary, asset: ModelRow, files: AssetFileEntry[]): Promise<boolean> {
+  const entry = files.find(({ localName }) => localName && isPicture(localName));
+  const path = entry && findFileToRead(library.DIRS, asset, entry);
+  if (!path) return false;
+  try {
+    return writeFirstCover(library, asset.id, await readFile(path)) !== null;
+  } catch {
+    return false; // its archive may hold another picture
+  }
+}
+
+async function takeArchivedPicture(library: CoverLibrary, { id }: ModelRow, files: AssetFileEntry[]): Promise<boolean> {
+  try {
+    return (await takeCoverFromArchive(library, { id, files })) !== null;
+  } catch {
+    return false; // most assets simply have none
+  }
+}

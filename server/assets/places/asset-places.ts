@@ -1,0 +1,80 @@
+import { existsSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import type { ManagedFolders } from "../../core/managed-folders.ts";
+import { type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { type FileEntry, isManagedFolder, placesOfEntry } from "../../files/asset-files.ts";
+import type { OwnedTarget } from "../../files/owned-path-operations.ts";
+import { hasFoundFolder } from "./found-folder.ts";
+
+export type LibraryFolders = Pick<ManagedFolders, "downloads" | "covers" | "images">;
+
+/** The folder that was made for an asset, and may go with it when nobody else uses it. */
+export function placeOfFolder(
+  { downloads }: LibraryFolders,
+  { folder, ...asset }: Pick<ModelRow, "folder" | "sync_state" | "metaSourceMap">,
+): OwnedTarget | null {
+  return isManagedFolder(folder) && !hasFoundFolder(asset) ? { root: downloads, name: folder, recursive: true } : null;
+}
+
+/** The copies that the library keeps for an asset; never the user's own files. */
+export function placesOfCopies(
+  { downloads }: LibraryFolders,
+  asset: Pick<ModelRow, "folder" | "files">,
+  rowLocalNames: readonly string[],
+): OwnedTarget[] {
+  const copies = readEntries(asset.files).filter((entry) => entry.localName && !isUsersOwn(asset, entry));
+  const names = new Set([
+    ...copies.map(({ localName }) => firstExisting(downloads, placesOfEntry(asset, String(localName)))),
+    ...rowLocalNames.map((localName) => firstExisting(downloads, placesOfEntry(asset, localName).reverse())),
+  ]);
+  return [...names].map((name) => ({ root: downloads, name }));
+}
+
+/** Where the images and the cover of an asset lie: in its folder, or in the folders for pictures. */
+export function placesOfPictures(
+  { downloads, covers, images }: LibraryFolders,
+  { folder, cover, ...asset }: { folder: string | null; cover: string | null; images?: readonly unknown[] },
+): OwnedTarget[] {
+  const home = isManagedFolder(folder) ? folder : null;
+  const placeOf = (name: string, isInHome: boolean, root: string) =>
+    home && isInHome ? { root: downloads, name: join(home, name) } : { root, name };
+  const places = (asset.images ?? []).map((name) => placeOf(String(name), true, images));
+  // The page looks for every cover of another name in the covers folder.
+  return cover ? [...places, placeOf(cover, /^cover\.\w+$/i.test(cover), covers)] : places;
+}
+
+/** The paths of everything that an asset lists, the user's own files included. */
+export function usedFiles(
+  DIRS: LibraryFolders,
+  { folder, cover, images, files }: Pick<ModelRow, "folder" | "cover" | "images" | "files">,
+): string[] {
+  return [
+    ...placesOfPictures(DIRS, { folder, cover, images: parseArr(images) }).map(pathOfPlace),
+    ...readEntries(files).flatMap((entry) => pathOfEntry(DIRS, folder, entry) ?? []),
+  ];
+}
+
+export function pathOfPlace({ root, name }: OwnedTarget): string {
+  return resolve(root, name);
+}
+
+export function readEntries(files: string | null): FileEntry[] {
+  return parseArr(files).filter(isPlainRecord) as FileEntry[];
+}
+
+function pathOfEntry({ downloads }: LibraryFolders, folder: string | null, entry: FileEntry): string | null {
+  const { localName, archivePath } = entry;
+  if (archivePath) return resolve(String(archivePath).split("::", 1)[0]!);
+  if (isUsersOwn({ folder }, entry)) return resolve(folder!, String(entry.relativePath || entry.name || localName));
+  return localName ? join(downloads, firstExisting(downloads, placesOfEntry({ folder }, String(localName)))) : null;
+}
+
+/** An asset that was indexed in place lists files that stay where the user keeps them. */
+function isUsersOwn({ folder }: Pick<ModelRow, "folder">, { downloaded }: FileEntry): boolean {
+  return Boolean(folder) && !isManagedFolder(folder) && !downloaded;
+}
+
+function firstExisting(root: string, names: readonly string[]): string {
+  return names.find((name) => existsSync(join(root, name))) ?? names[0]!;
+}

@@ -1,0 +1,110 @@
+import { dirname, join, resolve } from "node:path";
+import type { Database } from "better-sqlite3";
+import { type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { isManagedFolder } from "../../files/asset-files.ts";
+import type { OwnedTarget } from "../../files/owned-path-operations.ts";
+import { type LibraryFolders, pathOfPlace, readEntries, usedFiles } from "./asset-places.ts";
+
+/**
+ * Finds which assets use the given places, those in the trash included: a file is used by whoever lists it, a folder
+ * (what would go recursively) by whoever has it, one above or below it, or a file in it. Goes through the whole library,
+ * so ask for all places at once.
+ */
+export function findPlaceUsers(
+  { db, DIRS }: { db: Database; DIRS: LibraryFolders },
+  places: readonly OwnedTarget[],
+): (place: OwnedTarget) => ReadonlySet<string> {
+  if (places.length === 0) return () => new Set();
+  const users = new Map(places.map((place) => [pathOfPlace(place), new Set<string>()]));
+  const shortest = [...users.keys()].reduce((length, path) => Math.min(length, path.length), Number.POSITIVE_INFINITY);
+  const foldersBelow = groupByFoldersAbove(places.filter((place) => place.recursive).map(pathOfPlace));
+  const words = [...new Set(places.map(({ name }) => firstPart(name)))];
+  const firstParts = new Set([...words, ".", ".."]);
+
+  for (const asset of findCandidates(db, DIRS, words)) {
+    // Nearly all assets are told apart by the first part of their names; only the rest is worth an exact look.
+    if (!usesOne(DIRS, asset, firstParts)) continue;
+    if (asset.folder) noteFolder(resolve(DIRS.downloads, asset.folder), asset.id);
+    for (const path of usedFiles(DIRS, asset)) noteUse(path, asset.id);
+  }
+  // Older versions of a file have a row only.
+  for (const { modelId, localName } of findFileRows(db, firstParts)) noteUse(join(DIRS.downloads, localName), modelId);
+  return (place) => users.get(pathOfPlace(place)) ?? new Set();
+
+  function noteUse(path: string, id: string): void {
+    for (let current = path; current.length >= shortest; current = dirname(current)) {
+      users.get(current)?.add(id);
+      if (current === dirname(current)) break;
+    }
+  }
+
+  function noteFolder(path: string, id: string): void {
+    noteUse(path, id);
+    for (const folder of foldersBelow.get(path) ?? []) users.get(folder)!.add(id);
+  }
+}
+
+type UsedPlaces = Pick<ModelRow, "id" | "folder" | "cover" | "images" | "files">;
+
+const firstPart = (name: string) => name.split(/[\\/]/, 1)[0]!;
+
+function groupByFoldersAbove(folders: readonly string[]): Map<string, string[]> {
+  const groups = new Map<string, string[]>();
+  for (const folder of folders) {
+    for (let above = dirname(folder); ; above = dirname(above)) {
+      const group = groups.get(above);
+      if (group) group.push(folder);
+      else groups.set(above, [folder]);
+      if (above === dirname(above)) break;
+    }
+  }
+  return groups;
+}
+
+/** The database finds a few words in all assets ten times faster than we do. */
+const MAX_WORDS = 8;
+
+function findCandidates(db: Database, { downloads }: LibraryFolders, words: string[]): Iterable<UsedPlaces> {
+  // The lists are JSON: in them, some signs look different.
+  const isSearchable = words.length <= MAX_WORDS && words.every((word) => JSON.stringify(word) === `"${word}"`);
+  return db
+    .prepare<object, UsedPlaces>(`
+      SELECT id, folder, cover, images, files FROM models
+      WHERE NOT @isSearchable OR folder LIKE '.%' OR instr(@downloads, folder) = 1 OR EXISTS (
+        SELECT 1 FROM json_each(@words)
+        WHERE instr(files, value) OR instr(folder, value) OR instr(cover, value) OR instr(images, value)
+      )
+    `)
+    .iterate({ isSearchable: Number(isSearchable), downloads, words: JSON.stringify(words) });
+}
+
+/** Whether one of the names that an asset uses, as it lies below a folder of the library, begins in such a way. */
+function usesOne({ downloads }: LibraryFolders, asset: UsedPlaces, firstParts: ReadonlySet<string>): boolean {
+  const isMet = (name: unknown) => typeof name === "string" && firstParts.has(firstPart(name));
+  return (
+    isMet(nameOfFolder(downloads, asset.folder ?? "")) ||
+    isMet(asset.cover) ||
+    (asset.images !== "[]" && parseArr(asset.images).some(isMet)) ||
+    readEntries(asset.files).some(
+      ({ localName, archivePath }) =>
+        isMet(localName) || (archivePath?.startsWith(downloads) && isMet(archivePath.slice(downloads.length + 1))),
+    )
+  );
+}
+
+/** A folder of the user's own only matters when it lies around the downloads folder or in it. */
+function nameOfFolder(downloads: string, folder: string): string {
+  const isAround = folder !== "" && (folder.startsWith(downloads) || downloads.startsWith(folder));
+  if (isManagedFolder(folder)) return folder;
+  return isAround ? "." : "";
+}
+
+function findFileRows(db: Database, firstParts: ReadonlySet<string>) {
+  return db
+    .prepare<[string], { modelId: string; localName: string }>(String.raw`
+      SELECT modelId, localName FROM model_files
+      WHERE localName <> ''
+        AND substr(localName, 1, instr(replace(localName, '\', '/') || '/', '/') - 1) IN (SELECT value FROM json_each(?))
+    `)
+    .all(JSON.stringify([...firstParts]));
+}

@@ -1,0 +1,155 @@
+import { existsSync, writeFileSync } from "node:fs";
+import type { Database } from "better-sqlite3";
+import type { EventActor } from "../../../common/asset-events.ts";
+import { extToFileType } from "../../../common/asset-types.ts";
+import type { AssetFileEntry, ThinAssetRecord } from "../../db/asset-record.ts";
+import type { ModelFileRow } from "../../db/mirror-rows.ts";
+import { placeNewFile } from "../../files/asset-files.ts";
+import { freeNameWithUnderscore } from "../../files/free-name.ts";
+import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { createEntryMatcher, listFileRows } from "../files/file-rows.ts";
+import { type FileServices, storeWithRows } from "../files/new-file.ts";
+import { fingerprintAfter } from "../files/primary-file.ts";
+import { storedName } from "../files/stored-name.ts";
+
+export interface NewVersion {
+  content: Buffer;
+  /** The name of the old version unless it is given. */
+  filename?: string;
+  note?: string;
+}
+
+type Library = ChangeServices & Pick<FileServices, "db" | "DIRS" | "getModelById">;
+
+/** The versions of a file, the oldest first. */
+export function listVersions(db: Database, assetId: string, fileId: string): ModelFileRow[] {
+  return db
+    .prepare<object, ModelFileRow>(`
+      SELECT * FROM model_files
+      WHERE modelId = @assetId AND @fileId IN (id, versionOf)
+      ORDER BY versionNum
+    `)
+    .all({ assetId, fileId });
+}
+
+/** Stores a new version beside the older ones, and makes it the one that the asset lists. */
+export function addFileVersion(library: Library, original: ModelFileRow, version: NewVersion, actor?: EventActor) {
+  const { db, DIRS } = library;
+  const { modelId } = original;
+  const asset = library.getModelById(modelId)!;
+  const familyId = original.versionOf ?? original.id;
+  const former = Math.max(...listVersions(db, modelId, familyId).map((row) => row.versionNum ?? 1));
+  const versionNum = former + 1;
+  const name = version.filename || original.name;
+  const place = placeNewFile(DIRS, asset, freeLocalName(DIRS, asset, storedName(`${modelId}_v${versionNum}`, name)));
+  const versionNote = version.note || null;
+  const size = version.content.length;
+  let id!: string;
+  storeWithRows(
+    db,
+    place.path,
+    (stagedPath) => writeFileSync(stagedPath, version.content),
+    ({ fingerprint }) => {
+      listNewVersion(db, asset, familyId, { localName: place.localName, size, fingerprint });
+      makeNoneCurrent(db, modelId, familyId);
+      id = addVersionRow(db, {
+        modelId,
+        name,
+        localName: place.rowLocalName,
+        fileType: extToFileType(name),
+        size,
+        versionOf: familyId,
+        versionNum,
+        versionNote,
+        createdBy: actor?.id ?? "user",
+        addedAt: new Date().toISOString(),
+      });
+    },
+  );
+  const localName = place.rowLocalName;
+  recordAssetChange(library, {
+    actor,
+    resource: "model_files",
+    id,
+    before: { versionNum: former },
+    after: { versionNum, versionNote },
+    sidecarsOf: [modelId],
+    audit: "FILE_VERSION",
+    pluginAudit: {
+      operation: "CREATE_FILE_VERSION",
+      before: { modelId, versionNum: former },
+      after: { modelId, versionNum, versionNote },
+      metadata: { size, localName },
+    },
+    event: { type: "model.file_versioned", payload: { modelId, fileId: id, versionNum } },
+  });
+  return { id, versionNum, size, localName };
+}
+
+/** Makes a version the current one of a file. The asset's file list goes on naming the newest upload. */
+export function restoreFileVersion(library: Library, fileId: string, version: ModelFileRow, actor?: EventActor): void {
+  const { db } = library;
+  const { id, modelId, versionNum } = version;
+  db.transaction(() => {
+    makeNoneCurrent(db, modelId, fileId);
+    db.prepare("UPDATE model_files SET isCurrentVer = 1 WHERE id = ?").run(id);
+  })();
+  recordAssetChange(library, {
+    actor,
+    resource: "model_files",
+    id,
+    after: { versionNum },
+    sidecarsOf: [modelId],
+    audit: "FILE_RESTORE",
+    pluginAudit: { operation: "RESTORE_FILE_VERSION", after: { modelId, versionNum } },
+    event: { type: "model.file_restored", payload: { modelId, versionNum } },
+  });
+}
+
+/** Takes the mark of the current version off all versions of a file. */
+export function makeNoneCurrent(db: Database, assetId: string, fileId: string): void {
+  db.prepare("UPDATE model_files SET isCurrentVer = 0 WHERE modelId = @assetId AND @fileId IN (id, versionOf)").run({
+    assetId,
+    fileId,
+  });
+}
+
+/** Somebody may have kept the file of a version that was taken out of the library. */
+function freeLocalName(dirs: { downloads: string }, asset: ThinAssetRecord, localName: string): string {
+  return freeNameWithUnderscore(localName, (candidate) => existsSync(placeNewFile(dirs, asset, candidate).path));
+}
+
+/** Points the entry that names any version of the file to the new one. */
+function listNewVersion(
+  db: Database,
+  asset: ThinAssetRecord,
+  familyId: string,
+  { localName, size, fingerprint }: { localName: string; size: number; fingerprint: string | null },
+): void {
+  const findRowOf = createEntryMatcher(asset, listFileRows(db, asset.id));
+  const isOfFamily = (entry: AssetFileEntry) => {
+    const row = findRowOf(entry);
+    return row !== undefined && [row.id, row.versionOf].includes(familyId);
+  };
+  const changed = { localName, size, downloaded: true };
+  const files = asset.files.map((entry) => (isOfFamily(entry) ? { ...entry, ...changed } : entry));
+  const fileHash = fingerprintAfter({ ...asset, files }, { localName, fingerprint });
+  db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, asset.id);
+}
+
+type VersionValues = Omit<ModelFileRow, "id" | "url" | "downloaded" | "isCurrentVer" | "description">;
+
+function addVersionRow(db: Database, values: VersionValues): string {
+  return db
+    .prepare<VersionValues, string>(`
+      INSERT INTO model_files (
+        modelId, name, localName, fileType, size, downloaded, versionOf, versionNum, versionNote, isCurrentVer,
+        createdBy, addedAt
+      ) VALUES (
+        @modelId, @name, @localName, @fileType, @size, 1, @versionOf, @versionNum, @versionNote, 1, @createdBy, @addedAt
+      )
+      RETURNING id
+    `)
+    .pluck()
+    .get(values)!;
+}

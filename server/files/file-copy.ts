@@ -1,0 +1,62 @@
+import { closeSync, fstatSync, mkdirSync, openSync, readSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { createWorkerQueue } from "./worker-queue.ts";
+
+export interface CopyRequest {
+  sourcePath: string;
+  destinationPath: string;
+}
+export type CopyAnswer = { bytes: number } | { failure: Pick<NodeJS.ErrnoException, "message" | "code" | "syscall"> };
+
+/** Copies a file as `copyBytes` does, beside the event loop. */
+export type CopyFileIndependent = (sourcePath: string, destinationPath: string) => Promise<number>;
+
+const DAY_MS = 86_400_000;
+const PIECE_BYTES = 1024 * 1024;
+
+const changedMeanwhile = () => new Error("The file changed while it was copied.");
+
+/** Whoever copies many files gets a thread of their own: files from a slow disk then keep nobody else waiting. */
+export function createFileCopier(): CopyFileIndependent {
+  const ask = createWorkerQueue("server/files/file-copy-worker", { timeoutMs: DAY_MS });
+  return async function copyFileIndependent(sourcePath, destinationPath) {
+    const answer = (await ask({ sourcePath, destinationPath } satisfies CopyRequest)) as CopyAnswer;
+    if ("failure" in answer) throw Object.assign(new Error(answer.failure.message), answer.failure);
+    return answer.bytes;
+  };
+}
+
+/**
+ * Copies the bytes into a new file, which shares nothing with the source, and answers how many they are. Fails when there
+ * is a file already, and when the source changes its size meanwhile: somebody is still writing it.
+ *
+ * Node's own copying never ends when the source becomes shorter meanwhile, and then the process can't end either.
+ */
+export function copyBytes(sourcePath: string, destinationPath: string): number {
+  mkdirSync(dirname(destinationPath), { recursive: true });
+  const source = openSync(sourcePath, "r");
+  try {
+    const copy = openSync(destinationPath, "wx");
+    try {
+      return copyAll(source, copy);
+    } finally {
+      closeSync(copy);
+    }
+  } finally {
+    closeSync(source);
+  }
+}
+
+function copyAll(source: number, copy: number): number {
+  const { size } = fstatSync(source);
+  const piece = Buffer.allocUnsafe(Math.min(size + 1, PIECE_BYTES));
+  let copied = 0;
+  while (copied <= size) {
+    const length = readSync(source, piece);
+    if (length === 0) break;
+    writeFileSync(copy, piece.subarray(0, length));
+    copied += length;
+  }
+  if (copied !== size) throw changedMeanwhile();
+  return copied;
+}

@@ -1,0 +1,47 @@
+import type { DesktopBridge, ExportPreflight } from "../../shell/desktop-bridge.ts";
+import { confirmDialog } from "../../shell/dialogs.ts";
+import { formatSize } from "../../shell/display-values.ts";
+import { translate } from "../../shell/i18n.ts";
+import { failureReason, showExportFailure } from "./export-progress.ts";
+import type { ExportRequest } from "./export-request.ts";
+
+/** Has the desktop look at an export and the user agree to it. Answers the request to start with, or null. */
+export async function confirmExport(
+  bridge: DesktopBridge,
+  capabilityId: string,
+  request: ExportRequest,
+): Promise<ExportRequest | null> {
+  const preflight = await bridge.preflightExportToComputer({ capabilityId, request });
+  if (preflight.overwriteNeedsConfirmation && !request.overwriteConfirmed) {
+    const mayReplace = await confirmOverwrite(preflight);
+    return mayReplace ? confirmExport(bridge, capabilityId, { ...request, overwriteConfirmed: true }) : null;
+  }
+  if (!preflight.ready) {
+    showExportFailure(refusalReason(preflight), 8000);
+    return null;
+  }
+  const title = translate("export.preflightTitle");
+  const isWanted = await confirmDialog(summaryOf(preflight), { title, confirmText: translate("export.start") });
+  return isWanted ? request : null;
+}
+
+function confirmOverwrite({ desiredOutputName }: ExportPreflight): Promise<boolean> {
+  return confirmDialog(translate("export.overwriteBody", desiredOutputName), {
+    title: translate("export.overwriteTitle"),
+    confirmText: translate("export.overwriteConfirm"),
+    cancelText: translate("common.cancel"),
+    danger: true,
+  });
+}
+
+function refusalReason(preflight: ExportPreflight): string {
+  const missing = preflight.missing?.length ?? 0;
+  return missing > 0 ? translate("export.preflightMissing", missing) : failureReason(preflight);
+}
+
+function summaryOf(preflight: ExportPreflight): string {
+  const { skippedByConflict, collision, desiredOutputName, outputName, totalFiles, totalBytes } = preflight;
+  if (skippedByConflict) return translate("export.preflightSkip", desiredOutputName);
+  const text = collision ? "export.preflightCollision" : "export.preflightSummary";
+  return translate(text, totalFiles, formatSize(totalBytes), outputName);
+}

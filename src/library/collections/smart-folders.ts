@@ -1,0 +1,120 @@
+import { apiClient } from "../../shell/api.ts";
+import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { byId, el } from "../../shell/element.ts";
+import { translate } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
+import type { SmartRule } from "../../shell/library-records.ts";
+import { createPageDialog, disableDuring } from "../../shell/page-dialog.ts";
+import { bindSeriesPanel } from "./series-detection.ts";
+
+const SMART_VIEW_COLOR = "#7c3aed";
+const DEFAULT_RULE: SmartRule = { field: "tag", op: "has", value: "" };
+
+const FIELDS = {
+  tag: "smartFolders.fieldTag",
+  source: "smartFolders.fieldSource",
+  rating: "smartFolders.fieldRating",
+  addedAfter: "smartFolders.fieldAddedAfter",
+  addedBefore: "smartFolders.fieldAddedBefore",
+  hasFiles: "smartFolders.fieldHasFiles",
+} as const;
+
+let app: Pick<AppContext, "fetchModels" | "getCollections"> = standBy;
+let dialog: ReturnType<typeof createPageDialog> | null = null;
+/** The smart view whose rules are edited; none while a new one is made. */
+let editedId: string | null = null;
+
+export function initSmartFolders(given: typeof app): void {
+  app = given;
+  const overlay = byId("smart-modal-overlay");
+  if (overlay) dialog = createPageDialog(overlay);
+  byId("sidebar-add-smart-btn")?.addEventListener("click", () => openSmartFolderEditor());
+  byId("smart-add-rule-btn")?.addEventListener("click", () => addRule(DEFAULT_RULE).querySelector("select")?.focus());
+  byId("smart-cancel-btn")?.addEventListener("click", () => dialog?.close());
+  const save = byId<HTMLButtonElement>("smart-save-btn");
+  save?.addEventListener("click", () => void disableDuring(save, saveSmartFolder));
+  bindSeriesPanel(app);
+}
+
+/** Opens the rules of a smart view, or those of a new one. */
+export function openSmartFolderEditor(id: string | null = null): void {
+  const title = byId("smart-modal-title");
+  const name = nameInput();
+  if (!title || !name) return;
+  const view = app.getCollections().find((collection) => collection.id === id);
+  editedId = id;
+  title.textContent = translate(id ? "smartFolders.editTitle" : "smartFolders.newTitle");
+  name.value = view?.name ?? "";
+  byId("smart-rules-list")?.replaceChildren();
+  for (const rule of id ? (view?.rules ?? []) : [DEFAULT_RULE]) addRule(rule);
+  dialog?.open(name);
+}
+
+export async function saveSmartFolder(): Promise<void> {
+  const name = nameInput()?.value.trim();
+  if (!name) {
+    nameInput()?.focus();
+    return;
+  }
+  const rules = readRules();
+  if (editedId) await apiClient.patch(`/api/collections/${encodeURIComponent(editedId)}`, { name, rules });
+  else await apiClient.post("/api/collections", { name, color: SMART_VIEW_COLOR, type: "smart", rules });
+  dialog?.close();
+  await app.fetchModels();
+}
+
+function addRule({ field, op, value }: SmartRule): HTMLElement {
+  const operators = {
+    has: translate("smartFolders.opHas"),
+    not: translate("smartFolders.opNot"),
+    eq: translate("smartFolders.opEq"),
+    gte: "≥",
+    lte: "≤",
+  };
+  const fields = Object.fromEntries(Object.entries(FIELDS).map(([name, textKey]) => [name, translate(textKey)]));
+  const placeholder = translate("smartFolders.valuePlaceholder");
+  const remove = el(
+    "button",
+    { type: "button", className: "icon-btn", title: translate("smartFolders.removeRule") },
+    icon("x"),
+  );
+  const row = el(
+    "div",
+    { className: "rule-row" },
+    choice(translate("smartFolders.field"), fields, field),
+    choice(translate("smartFolders.operator"), operators, op),
+    el("input", {
+      className: "field",
+      type: "text",
+      autocomplete: "off",
+      value,
+      placeholder,
+      "aria-label": placeholder,
+    }),
+    remove,
+  );
+  remove.addEventListener("click", () => {
+    row.remove();
+    byId("smart-add-rule-btn")?.focus(); // else the focus would leave the dialog
+  });
+  byId("smart-rules-list")?.append(row);
+  return row;
+}
+
+function choice(label: string, options: Readonly<Record<string, string>>, chosen: string): HTMLElement {
+  const entries = Object.entries(options).map(([value, text]) => el("option", { value }, text));
+  const select = el("select", { "aria-label": label }, ...entries);
+  select.value = chosen;
+  return el("span", { className: "select boxed" }, select, icon("chevron-down", 14));
+}
+
+function readRules(): SmartRule[] {
+  return [...document.querySelectorAll("#smart-rules-list .rule-row")].map((row) => {
+    const [field, op] = [...row.querySelectorAll("select")].map((select) => select.value);
+    return { field: field!, op: op!, value: row.querySelector("input")!.value.trim() };
+  });
+}
+
+function nameInput(): HTMLInputElement | null {
+  return byId<HTMLInputElement>("smart-name-input");
+}

@@ -1,0 +1,25 @@
+import type { Asset, SmartRule } from "../../shell/library-records.ts";
+import { downloadedFiles } from "../asset-facts.ts";
+
+type Matches = (asset: Asset, rule: SmartRule) => boolean;
+
+const RATING_MATCHES: Readonly<Record<string, (rating: number, wanted: number) => boolean>> = {
+  gte: (rating, wanted) => rating >= wanted,
+  lte: (rating, wanted) => rating <= wanted,
+  eq: (rating, wanted) => rating === wanted,
+};
+
+const FIELD_MATCHES: Readonly<Record<string, Matches>> = {
+  tag: ({ tags }, { op, value }) =>
+    (op === "has") === (tags ?? []).some((tag) => tag.toLowerCase() === String(value).toLowerCase()),
+  source: ({ source }, { value }) => source === value,
+  rating: ({ rating }, { op, value }) => RATING_MATCHES[op]?.(rating ?? 0, Number(value)) ?? true,
+  addedAfter: ({ addedAt }, { value }) => Date.parse(addedAt ?? "") >= Date.parse(value),
+  addedBefore: ({ addedAt }, { value }) => Date.parse(addedAt ?? "") <= Date.parse(value),
+  hasFiles: (asset, { value }) => downloadedFiles(asset).length > 0 === (value === "true"),
+};
+
+/** Whether an asset belongs to a smart view; what the rules don't know leaves nothing out. */
+export function matchSmartRules(asset: Asset, rules: readonly SmartRule[] = []): boolean {
+  return rules.every((rule) => FIELD_MATCHES[rule.field]?.(asset, rule) ?? true);
+}

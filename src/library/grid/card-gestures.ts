@@ -1,0 +1,132 @@
+import type { AppContext } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/library-records.ts";
+import { decideInboxAsset, type InboxDecision } from "../inbox/inbox-decision.ts";
+import { downloadMissingFile, reorderAssets } from "../library-actions.ts";
+import { openAsset } from "../open-asset.ts";
+import { purgeFromTrash, restoreFromTrash } from "../trash.ts";
+import type { CardAction } from "./asset-card.ts";
+import { bindCardDrag } from "./card-drag.ts";
+import { bindHoverPreview, hideHoverPreview } from "./hover-preview.ts";
+
+const LIVE_CARD = ".asset-card:not(.trashed)";
+
+export type CardGestureContext = Pick<
+  AppContext,
+  | "sortedFiltered"
+  | "getSelectedIds"
+  | "getCurrentModelId"
+  | "getLastClickedId"
+  | "setLastClickedId"
+  | "getSortBy"
+  | "isRpOpen"
+  | "renderLibrary"
+  | "fetchModels"
+  | "openDetailById"
+  | "openFolderView"
+  | "openSlicerPopup"
+  | "deleteModel"
+  | "toggleSelection"
+  | "openCardContextMenu"
+>;
+
+/** Everything that can be done to a card with pointer and keyboard; one set of listeners serves all cards. */
+export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): void {
+  const cardActions: Record<CardAction, (asset: Asset, button: HTMLElement, event: MouseEvent) => unknown> = {
+    select: ({ id }) => app.toggleSelection(id),
+    delete: ({ id, name }) => app.deleteModel(id, name),
+    download: downloadMissingFile,
+    slicer: (asset, button) => app.openSlicerPopup(asset, button),
+    more: ({ id }, button, event) => openMenuBelow(id, button, event),
+    accept: ({ id }) => decide(id, "archive"),
+    ignore: ({ id }) => decide(id, "ignore"),
+    restore: ({ id }) => restoreFromTrash(id),
+    purge: ({ id, name }) => purgeFromTrash(id, name),
+  };
+
+  cards.addEventListener("click", (event) => {
+    const { button, card, asset } = partsOf(event);
+    if (!card || !asset) return;
+    if (button) cardActions[button.dataset.action as CardAction](asset, button, event);
+    else if (card.matches(LIVE_CARD)) clickCard(asset.id, event);
+  });
+  cards.addEventListener("keydown", (event) => {
+    const card = event.target as HTMLElement;
+    if (!card.matches(LIVE_CARD) || (event.key !== "Enter" && event.key !== " ")) return;
+    event.preventDefault();
+    const { shiftKey, ctrlKey, metaKey } = event;
+    card.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, shiftKey, ctrlKey, metaKey }));
+  });
+  cards.addEventListener("dblclick", (event) => {
+    const { button, card, asset } = partsOf(event);
+    if (button || !asset || !card?.matches(LIVE_CARD) || event.ctrlKey || event.shiftKey) return;
+    app.openFolderView(asset.id);
+  });
+  cards.addEventListener("contextmenu", (event) => {
+    const { card, asset } = partsOf(event);
+    if (asset && card?.matches(LIVE_CARD)) app.openCardContextMenu(event, asset.id);
+  });
+
+  bindHoverPreview({ cards, cardSelector: LIVE_CARD, findAsset, mayShow: () => !app.isRpOpen() });
+  bindCardDrag({
+    cards,
+    hasCustomOrder: () => app.getSortBy() === "order_asc",
+    onDroppedOn: (draggedId, targetId) => void reorderAssets(draggedId, targetId),
+  });
+  document.addEventListener("qv:model-opened", () => markOpenCard(cards, app.getCurrentModelId()));
+
+  function clickCard(id: string, { shiftKey, ctrlKey, metaKey }: MouseEvent): void {
+    hideHoverPreview();
+    const selected = app.getSelectedIds();
+    const range = shiftKey ? idsBetween(app.sortedFiltered(), app.getLastClickedId(), id) : null;
+    if (range) {
+      for (const member of range) selected.add(member);
+      app.renderLibrary();
+      return;
+    }
+    app.setLastClickedId(id);
+    if (ctrlKey || metaKey || selected.size > 0) app.toggleSelection(id);
+    else void openCard(id);
+  }
+
+  async function openCard(id: string): Promise<void> {
+    markOpenCard(cards, id);
+    await openAsset(id, app);
+    markOpenCard(cards, app.getCurrentModelId()); // the panel may have kept what it shows
+  }
+
+  async function decide(id: string, decision: InboxDecision): Promise<void> {
+    if ((await decideInboxAsset(id, decision)) !== "refused") await app.fetchModels();
+  }
+
+  function openMenuBelow(id: string, button: HTMLElement, event: MouseEvent): void {
+    event.stopPropagation(); // further up, a click closes the open menu
+    const { left, bottom } = button.getBoundingClientRect();
+    app.openCardContextMenu(new MouseEvent("click", { clientX: left, clientY: bottom }), id, button);
+  }
+
+  /** The innermost control that was hit, its card, and the asset. */
+  function partsOf(event: Event) {
+    const target = event.target as Element;
+    const card = target.closest<HTMLElement>(".asset-card");
+    const asset = card && findAsset(card.dataset.id ?? "");
+    return { button: target.closest<HTMLElement>("[data-action]"), card, asset };
+  }
+
+  function findAsset(id: string): Asset | undefined {
+    return app.sortedFiltered().find((asset) => asset.id === id);
+  }
+}
+
+/** Both ends and all that is listed between them; null when the range has no beginning in the list. */
+export function idsBetween(assets: readonly Asset[], anchorId: string | null, id: string): string[] | null {
+  const ids = assets.map((asset) => asset.id);
+  const anchor = anchorId === null ? -1 : ids.indexOf(anchorId);
+  const place = ids.indexOf(id);
+  return anchor < 0 || place < 0 ? null : ids.slice(Math.min(anchor, place), Math.max(anchor, place) + 1);
+}
+
+function markOpenCard(cards: HTMLElement, id: string | null): void {
+  for (const card of cards.querySelectorAll<HTMLElement>(".asset-card")) {
+    card.classList.toggle("selected-preview", card.dataset.id === id);
+  }
+}

@@ -1,0 +1,46 @@
+import { apiClient } from "../../shell/api.ts";
+import type { AppContext } from "../../shell/app-context.ts";
+import { translate } from "../../shell/i18n.ts";
+import type { Collection } from "../../shell/library-records.ts";
+import { type ServerEvent, subscribeEvents } from "../../shell/sse-bus.ts";
+import { libraryStore } from "../../shell/store.ts";
+import { showToast } from "../../shell/toast.ts";
+
+const REFRESH_DELAY_MS = 300;
+const TOOL_NOTICE_MS = 3000;
+const INDEX_NOTICE_MS = 4000;
+
+type Context = Pick<AppContext, "fetchModels" | "setCollections" | "renderSidebar">;
+
+/** Reads the library again after a burst of changes, and tells what assistants and the search index have done. */
+export function bindSearchEventRefresh(app: Context): void {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+
+  subscribeEvents((event) => {
+    const { type } = event;
+    if (type.startsWith("collection.")) void refreshCollections(app);
+    if (type === "agent.tool_called") reportTool(event);
+    if (type === "job.embed_done") showToast(translate("search.vectorIndexUpdated"), "success", INDEX_NOTICE_MS);
+    if (/^(?:model|collection)\.|^agent\.tool_called$/.test(type)) {
+      clearTimeout(timer);
+      timer = setTimeout(() => void app.fetchModels(), REFRESH_DELAY_MS);
+    }
+  });
+}
+
+async function refreshCollections({ setCollections, renderSidebar }: Context): Promise<void> {
+  try {
+    setCollections(await apiClient.get<Collection[]>("/api/collections"));
+    renderSidebar();
+  } catch {
+    // The library is about to be read again, and they with it.
+  }
+}
+
+function reportTool({ payload, ts }: ServerEvent): void {
+  if (!payload.toolName) return;
+  const label = `Agent: ${payload.toolName}`;
+  showToast(label, "info", TOOL_NOTICE_MS);
+  const startedAt = Date.parse(ts) || Date.now();
+  libraryStore.addActivity({ id: String(ts ?? startedAt), type: "agent", label, status: "done", startedAt });
+}

@@ -1,0 +1,113 @@
+import { apiClient } from "../../shell/api.ts";
+import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { confirmDialog } from "../../shell/dialogs.ts";
+import { errorMessage } from "../../shell/display-values.ts";
+import { byId } from "../../shell/element.ts";
+import { onLanguageChanged, translate } from "../../shell/i18n.ts";
+import { showToast } from "../../shell/toast.ts";
+import { isShown } from "../../shell/visibility.ts";
+import { bindNewProjectDialog } from "../collections/new-project.ts";
+import { markCardSelected } from "../grid/asset-card.ts";
+import { hideMovePopup, initMovePopup } from "./move-popup.ts";
+import { initSelectionSummary, syncRightPanelToSelection } from "./selection-summary.ts";
+
+let app: Pick<
+  AppContext,
+  | "getSelectedIds"
+  | "getSortedFiltered"
+  | "getCollections"
+  | "getActiveView"
+  | "getCurrentModelId"
+  | "isRpOpen"
+  | "fetchModels"
+  | "openBatchEdit"
+  | "openDetailById"
+  | "closeRightPanel"
+  | "updateBatchBar"
+> = standBy;
+
+export function initSelection(given: typeof app): void {
+  app = given;
+  initSelectionSummary(app);
+  initMovePopup(app);
+  bindNewProjectDialog(app);
+  byId("batch-tag-btn")?.addEventListener("click", () => {
+    if (app.getSelectedIds().size > 0) app.openBatchEdit();
+  });
+  byId("batch-delete-btn")?.addEventListener("click", () => void deleteSelected());
+  byId("batch-cancel-btn")?.addEventListener("click", clearSelection);
+  byId("selection-summary-close")?.addEventListener("click", clearSelection);
+  onLanguageChanged(updateBatchBar);
+}
+
+export function toggleSelection(id: string): void {
+  const selected = app.getSelectedIds();
+  if (!selected.delete(id)) selected.add(id);
+  updateBatchBar();
+}
+
+export function clearSelection(): void {
+  app.getSelectedIds().clear();
+  updateBatchBar();
+}
+
+/** Selects all that is listed, or nothing when anything is selected. */
+export function toggleSelectAll(): void {
+  const selected = app.getSelectedIds();
+  if (selected.size > 0) selected.clear();
+  else for (const { id } of app.getSortedFiltered()) selected.add(id);
+  updateBatchBar();
+}
+
+/** Brings the cards, the batch bar and the right panel in line with the selection; whoever changes it calls this. */
+export function updateBatchBar(): void {
+  const selected = app.getSelectedIds();
+  const isSelecting = selected.size > 0;
+  const focused = document.activeElement;
+  const selectedCard = document.querySelector<HTMLElement>("#card-grid .asset-card.selected");
+  for (const card of document.querySelectorAll<HTMLElement>("#card-grid .asset-card")) {
+    markCardSelected(card, selected.has(card.dataset.id ?? ""));
+  }
+  for (const id of ["library-head", "card-grid"]) byId(id)?.classList.toggle("selecting", isSelecting);
+  const bar = byId("batch-bar");
+  const count = byId("batch-count");
+  if (bar) bar.hidden = !isSelecting;
+  if (count && isSelecting) count.textContent = translate("selection.selectedCount", selected.size);
+  if (!isSelecting) hideMovePopup();
+  showSelectAllState();
+  syncRightPanelToSelection();
+  // Whoever ends the selection with the keyboard goes on among the cards.
+  if (focused && !isShown(focused)) selectedCard?.focus({ preventScroll: true });
+}
+
+function showSelectAllState(): void {
+  const button = byId("select-all-btn");
+  if (!button) return;
+  const selected = app.getSelectedIds();
+  const listed = app.getSortedFiltered();
+  const isAllSelected = listed.length > 0 && listed.every(({ id }) => selected.has(id));
+  button.classList.toggle("active", isAllSelected);
+  if (isAllSelected) button.textContent = translate("folderView.deselectAll");
+  else if (selected.size > 0) button.textContent = translate("selection.selectAllCount", listed.length);
+  else button.textContent = translate("folderView.selectAll");
+}
+
+async function deleteSelected(): Promise<void> {
+  const selected = app.getSelectedIds();
+  const ids = [...selected];
+  if (ids.length === 0) return;
+  const isTrash = app.getActiveView().type === "trash";
+  const question = translate(isTrash ? "confirmPurgeSelected" : "confirmDeleteModels", ids.length);
+  const title = translate(isTrash ? "permDeleteTitle" : "deleteModelTitle");
+  if (!(await confirmDialog(question, { title, confirmText: title, danger: true }))) return;
+  try {
+    await apiClient.post("/api/batch", { action: isTrash ? "purge" : "delete", ids });
+  } catch (error) {
+    showToast(translate("selection.deleteFailedPrefix") + errorMessage(error), "error");
+    return;
+  }
+  selected.clear();
+  app.closeRightPanel(); // it shows what has just been deleted
+  updateBatchBar();
+  await app.fetchModels();
+}

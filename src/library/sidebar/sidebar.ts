@@ -1,0 +1,242 @@
+import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { byId, el } from "../../shell/element.ts";
+import { translate } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
+import { type LibraryScope, SCOPE_TYPES } from "../../shell/library-filter-state.ts";
+import type { Collection } from "../../shell/library-records.ts";
+import { readStoredJson, writeStoredJson } from "../../shell/page-storage.ts";
+import { grouped } from "../../texts/wording.ts";
+import { colorLabels } from "../marks/color-labels.ts";
+import { applyViewSettings, currentViewSettings, loadViewSettings, saveViewSettings } from "../view/view-settings.ts";
+import { isProject, type ProjectRow, projectRows } from "./project-tree.ts";
+import { countFixedScopes, countProject, countSmartView } from "./scope-counts.ts";
+import { bindSidebarDrops } from "./sidebar-drops.ts";
+import { createRow, showRows } from "./sidebar-rows.ts";
+import { tagIcon } from "./tag-icon.ts";
+
+/** Without a filter only tags that say something about several assets are listed, and not too many. */
+const MIN_TAG_COUNT = 2;
+const MAX_TAGS = 12;
+
+type Given = Pick<
+  AppContext,
+  | "getModels"
+  | "getCollections"
+  | "getTrashModels"
+  | "getServerStats"
+  | "getBrowseHistory"
+  | "getHistoryCount"
+  | "getActiveView"
+  | "setActiveView"
+  | "getSelectedIds"
+  | "clearSelection"
+  | "switchView"
+  | "fetchModels"
+  | "importDroppedItems"
+  | "openCollectionMenu"
+  | "openSmartFolderMenu"
+  | "openTagMenu"
+>;
+let app: Given = standBy;
+
+const foldedGroups = storedFlags("qb_sb_collapsed");
+const foldedProjects = storedFlags("qb_sb_project_collapsed");
+let filter = "";
+
+export function initSidebar(given: Given): void {
+  app = given;
+  const sidebar = byId("sidebar");
+  sidebar?.addEventListener("click", chooseRow);
+  sidebar?.addEventListener("contextmenu", openRowMenu);
+  byId("sidebar-projects-list")?.addEventListener("keydown", foldByKey);
+  byId<HTMLInputElement>("sb-filter-input")?.addEventListener("input", (event) => {
+    filter = (event.target as HTMLInputElement).value.trim().toLowerCase();
+    renderSidebar();
+    renderSidebarTags();
+  });
+  bindSidebarDrops(app);
+}
+
+/** Shows the counts, projects, smart views and colours, and where the reader is. */
+export function renderSidebar(): void {
+  for (const [type, count] of Object.entries(countFixedScopes(app))) {
+    const element = document.querySelector(`#sidebar .sb-item[data-key="${type}"] .count`);
+    if (element) element.textContent = grouped(count);
+  }
+  showInboxBadge(countFixedScopes(app).inbox);
+  renderProjects();
+  renderSmartViews();
+  renderColorSwatches();
+  highlightActiveItem();
+}
+
+export function renderSidebarTags(): void {
+  const list = byId("sidebar-tags-list");
+  const group = byId("sb-tags-group");
+  if (!list || !group) return;
+  const known = app.getServerStats()?.tags ?? [];
+  const tags = filter
+    ? known.filter(({ tag }) => matchesFilter(tag))
+    : known.filter(({ cnt }) => cnt >= MIN_TAG_COUNT).slice(0, MAX_TAGS);
+  group.hidden = tags.length === 0;
+  showRows(list, tags, ({ tag, cnt }) => createRow({ key: `tag:${tag}`, name: tag, count: cnt }, tagIcon(tag)));
+  highlightActiveItem();
+}
+
+/** Goes to another part of the library. Every project remembers how it was looked at. */
+export function setScope(scope: LibraryScope): void {
+  const left = app.getActiveView();
+  if (left.type === "project" && left.id) saveViewSettings(left.id, currentViewSettings());
+  app.setActiveView(scope);
+  if (scope.type === "project" && scope.id) applyViewSettings(loadViewSettings(scope.id));
+}
+
+/** Marks the row with this key, or the one that stands for the present scope. */
+export function highlightActiveItem(key = keyOfScope(app.getActiveView())): void {
+  for (const row of document.querySelectorAll<HTMLElement>("#sidebar [data-key]")) {
+    const isActive = row.dataset.key === key;
+    row.classList.toggle("active", isActive);
+    if (isActive) row.setAttribute("aria-current", "true");
+    else row.removeAttribute("aria-current");
+  }
+}
+
+/** Folds a group, or opens it, when its head is clicked. */
+export function toggleSidebarGroup(group: string, event: MouseEvent): void {
+  if ((event.target as Element).closest(".icon-btn")) return; // the head also holds the group's add button
+  foldedGroups[group] = !foldedGroups[group];
+  writeStoredJson("qb_sb_collapsed", foldedGroups);
+  applyCollapsedGroups();
+}
+
+export function applyCollapsedGroups(): void {
+  for (const head of document.querySelectorAll<HTMLElement>("[data-sbgroup]")) {
+    const isFolded = foldedGroups[head.dataset.sbgroup ?? ""] === true;
+    head.parentElement?.classList.toggle("folded", isFolded);
+    head.querySelector(".sb-fold")?.setAttribute("aria-expanded", String(!isFolded));
+  }
+}
+
+// ---------- what is listed ----------
+
+function renderProjects(): void {
+  const list = byId("sidebar-projects-list");
+  if (!list) return;
+  const rows = projectRows(app.getCollections(), { filter, folded: foldedProjects });
+  const counted = rows.map((row) => ({ ...row, count: countProject(row.project, app) }));
+  showRows(list, counted, drawProject);
+}
+
+function drawProject({ project, count, ...tree }: ProjectRow & { count: number }): HTMLElement {
+  const { id, name, color, pinned } = project;
+  const title = translate("sidebar.importDropTarget", name);
+  const dot = el("i", { className: "dot" });
+  if (color) dot.style.setProperty("--c", color);
+  const row = createRow({ key: id, name, count, title, tree, isPinned: Boolean(pinned) }, dot);
+  row.draggable = true;
+  row.dataset.importTarget = "collection";
+  return row;
+}
+
+function renderSmartViews(): void {
+  const list = byId("sidebar-smart-list");
+  if (!list) return;
+  const views = app.getCollections().filter(({ type, name }) => type === "smart" && matchesFilter(name));
+  const rows = views.map((view) => ({ key: view.id, name: view.name, count: countSmartView(view, app) }));
+  showRows(list, rows, (row) => createRow(row, icon("star")));
+}
+
+function renderColorSwatches(): void {
+  const list = byId("sidebar-colors");
+  if (!list) return;
+  showRows(list, colorLabels, ({ key, hex, textKey }) => {
+    const title = translate(textKey);
+    const style = `--c:${hex}`;
+    return el("button", { type: "button", className: "swatch", title, style, "data-key": `color:${key}` });
+  });
+}
+
+function showInboxBadge(count: number): void {
+  const badge = byId("sb-inbox-badge");
+  if (!badge) return;
+  badge.textContent = grouped(count);
+  badge.hidden = count === 0;
+}
+
+function matchesFilter(name: string): boolean {
+  return name.toLowerCase().includes(filter);
+}
+
+// ---------- what a row stands for ----------
+
+function keyOfScope({ type, id }: LibraryScope): string {
+  if (type === "tag" || type === "color") return `${type}:${id}`;
+  return type === "project" || type === "smart" ? (id ?? "") : type;
+}
+
+function scopeOfKey(key: string): LibraryScope | null {
+  const fixed = SCOPE_TYPES.find((type) => type === key);
+  if (fixed) return { type: fixed, id: null };
+  if (key.startsWith("tag:")) return { type: "tag", id: key.slice("tag:".length) };
+  if (key.startsWith("color:")) return { type: "color", id: key.slice("color:".length) };
+  const collection = findCollection(key);
+  return collection ? { type: isProject(collection) ? "project" : "smart", id: collection.id } : null;
+}
+
+function findCollection(id: string): Collection | undefined {
+  return app.getCollections().find((collection) => collection.id === id);
+}
+
+// ---------- what can be done with it ----------
+
+function chooseRow(event: MouseEvent): void {
+  const target = event.target as Element;
+  const row = target.closest<HTMLElement>("[data-key]");
+  const scope = row && scopeOfKey(row.dataset.key ?? "");
+  if (!row || !scope) return;
+  if (target.closest(".twist")?.firstElementChild) {
+    foldProject(row);
+    return;
+  }
+  const isChosenColor = scope.type === "color" && row.classList.contains("active");
+  goTo(isChosenColor ? { type: "all", id: null } : scope);
+}
+
+function goTo(scope: LibraryScope): void {
+  app.switchView("library");
+  setScope(scope);
+  renderSidebar();
+  void app.fetchModels(1);
+}
+
+function foldProject(row: HTMLElement): void {
+  const id = row.dataset.key ?? "";
+  foldedProjects[id] = !foldedProjects[id];
+  writeStoredJson("qb_sb_project_collapsed", foldedProjects);
+  renderSidebar();
+}
+
+/** The arrow that folds a project can't have the focus, since it lies in the project's own button. */
+function foldByKey(event: KeyboardEvent): void {
+  const row = (event.target as Element).closest<HTMLElement>("[aria-expanded]");
+  const opens = event.key === "ArrowRight";
+  if (!row || (!opens && event.key !== "ArrowLeft")) return;
+  event.preventDefault();
+  if ((row.getAttribute("aria-expanded") === "true") !== opens) foldProject(row);
+}
+
+function openRowMenu(event: MouseEvent): void {
+  const row = (event.target as Element).closest<HTMLElement>(".sb-item[data-key]");
+  const scope = row && scopeOfKey(row.dataset.key ?? "");
+  const collection = findCollection(scope?.id ?? "");
+  if (scope?.type === "tag" && scope.id) app.openTagMenu(event, scope.id);
+  else if (scope?.type === "project" && collection) app.openCollectionMenu(event, collection);
+  else if (scope?.type === "smart" && collection) app.openSmartFolderMenu(event, collection);
+}
+
+function storedFlags(key: string): Record<string, boolean> {
+  const stored = readStoredJson(key);
+  return stored && typeof stored === "object" && !Array.isArray(stored)
+    ? { ...(stored as Record<string, boolean>) }
+    : {};
+}

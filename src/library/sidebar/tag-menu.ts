@@ -1,0 +1,53 @@
+import { apiClient } from "../../shell/api.ts";
+import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { confirmDialog, promptDialog } from "../../shell/dialogs.ts";
+import { translate } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
+import { showToast } from "../../shell/toast.ts";
+import { readAllModels } from "../listing/read-models.ts";
+import { showContextMenu } from "../menus/generic-ctx-menu.ts";
+
+let app: Pick<AppContext, "fetchModels"> = standBy;
+
+export function initTagMenu(given: typeof app): void {
+  app = given;
+}
+
+export function openTagMenu(event: MouseEvent, tag: string): void {
+  showContextMenu(event, [
+    { label: translate("sidebar.ctx.rename"), icon: icon("pencil"), onClick: () => void renameTag(tag) },
+    { label: translate("sidebar.ctx.delete"), icon: icon("trash"), danger: true, onClick: () => void deleteTag(tag) },
+  ]);
+}
+
+async function renameTag(tag: string): Promise<void> {
+  const title = translate("sidebar.renameTagTitle");
+  const answer = await promptDialog(translate("sidebar.renameTagPrompt", tag), { title, defaultValue: tag });
+  const newTag = answer?.trim();
+  if (!newTag || newTag === tag) return;
+  const count = await changeTag(tag, { addTags: [newTag] });
+  showToast(translate("sidebar.tagRenamedToast", count));
+  await app.fetchModels();
+}
+
+async function deleteTag(tag: string): Promise<void> {
+  const title = translate("sidebar.deleteTagTitle");
+  const question = translate("sidebar.confirmDeleteTag", tag);
+  if (!(await confirmDialog(question, { title, confirmText: title, danger: true }))) return;
+  const count = await changeTag(tag);
+  showToast(translate("sidebar.tagDeletedToast", count));
+  await app.fetchModels();
+}
+
+/** Takes a tag off all assets that bear exactly this text, and gives their number. */
+async function changeTag(tag: string, change: { addTags?: string[] } = {}): Promise<number> {
+  const ids = await findBearers(tag);
+  if (ids.length > 0) await apiClient.post("/api/batch", { action: "edit", ids, removeTags: [tag], ...change });
+  return ids.length;
+}
+
+/** The server compares tags in small letters and splits what it is asked for at commas, so its answer is only a start. */
+async function findBearers(tag: string): Promise<string[]> {
+  const assets = await readAllModels(tag.includes(",") ? {} : { tags: tag });
+  return assets.filter(({ tags }) => tags.includes(tag)).map(({ id }) => id);
+}
