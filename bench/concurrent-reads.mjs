@@ -91,6 +91,6 @@ async function countChanges(stream) {
     if (!chunk?.value) break;
     text += chunk.value;
   }
-  await reader.cancel();
+  reader.cancel();
   return count();
 }

@@ -34,7 +34,8 @@ export async function createSampleLibrary(dataDir, { assets, covers = [null, "co
 function makeAsset(number) {
   const files = Array.from({ length: pick(1, 2, 3) }, (_, index) => {
     const name = `${pick(...WORDS)}-${index}.${pick("stl", "3mf", "png", "pdf", "obj")}`;
-    return { name, localName: name, url: null, size: pick(1e4, 1e6, 1e7), downloaded: pick(true, true, false) };
+    // None lies on the disk; a server that believed so would report every asset as broken while it is measured.
+    return { name, localName: name, url: null, size: pick(1e4, 1e6, 1e7), downloaded: false };
   });
   return {
     id: crypto.randomUUID(),

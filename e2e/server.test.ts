@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
@@ -26,6 +26,20 @@ test("the program keeps its library in the data folder, ends cleanly and is soon
   expect(await second.stop()).toBe(0);
   await expect(events.text()).rejects.toThrow(); // an open event stream doesn't hold the program back
   rmSync(dataFolder, { recursive: true });
+});
+
+test("a second start beside the running program fails, and leaves its imports alone", async () => {
+  const running = await startPlivora();
+  const { address, dataFolder, port } = running;
+  const folder = join(dataFolder, "source");
+  mkdirSync(folder);
+  writeFileSync(join(folder, "a.stl"), "solid a");
+  const request = { files: [{ name: "b.stl", size: 1 }], folderPaths: [folder] };
+  const { runId } = await askJson(`${address}/api/mixed-import/start`, request);
+  const second = await startPlivora({ dataFolder, env: { PORT: String(port) } });
+  expect(await second.stop()).toBe(1);
+  expect(await askJson(`${address}/api/import-runs/${runId}`)).toMatchObject({ status: "running" });
+  await running.stop();
 });
 
 describe("a server by itself", () => {
@@ -85,6 +99,26 @@ describe("a server by itself", () => {
     expect(JSON.parse(answer.body).error).toContain(error);
     const settings = await fetch(`${plivora.address}/api/settings`);
     expect(await settings.json()).toMatchObject({ proxy: "" });
+  });
+
+  test("answers 1,000 reads at once while events stream", async () => {
+    const { address } = plivora;
+    const { body } = await fetch(`${address}/api/events/stream`);
+    const paths = ["/api/models", "/api/stats", "/api/events", "/api/settings", "/"];
+    const reads = Array.from({ length: 1000 }, async (_, number) => {
+      const response = await fetch(address + paths[number % paths.length]);
+      await response.arrayBuffer();
+      return response.status;
+    });
+    const names = Array.from({ length: 20 }, (_, number) => `streamed-${number}`);
+    for (const name of names) await askJson(`${address}/api/models`, { name });
+    expect(new Set(await Promise.all(reads))).toEqual(new Set([200]));
+    let heard = "";
+    for await (const text of body!.pipeThrough(new TextDecoderStream())) {
+      heard += text;
+      if (heard.includes(names.at(-1)!)) break;
+    }
+    expect(names.filter((name) => !heard.includes(name))).toEqual([]);
   });
 
   test("shows a web page of the library only as a document without rights", async () => {
@@ -151,3 +185,9 @@ describe("a desktop launch", () => {
     });
   }
 });
+
+async function askJson(url: string, body?: object) {
+  const options = body && { method: "POST", headers: JSON_TYPE, body: JSON.stringify(body) };
+  const response = await fetch(url, options);
+  return response.json();
+}

@@ -30,6 +30,7 @@ import { createSidecarWriter } from "./db/metadata-sidecar.ts";
 import { readWholeLibrary } from "./db/whole-library.ts";
 import { builtFolder } from "./files/built.ts";
 import { createFolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
+import { endInterruptedFolderImports } from "./imports/folder/folder-import-tasks.ts";
 import { createImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import { createImportRunStore } from "./imports/import-run-store.ts";
 import { removeUnfinishedAssets } from "./imports/unfinished-assets.ts";
@@ -69,11 +70,14 @@ const SCRIPT_DIR = fileURLToPath(new URL("server", builtFolder));
 const DAY_MS = 86_400_000;
 const MAX_HEADER_BYTES = 65_536;
 const MAX_JSON_BYTES = 50 * 1024 * 1024;
+/** Those who come while the server is busy wait for it; without a place to wait some systems refuse them. */
+const WAITING_CONNECTIONS = 2048;
 
 /** What goes on beside the requests, in the order in which it starts; each answers how to stop it. */
 const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
   UnfinishedWork: (ctx) => {
     // Not sooner: another server that has the port may be in the middle of it.
+    endInterruptedImports(ctx);
     removeUnfinishedAssets(ctx);
     finishPurges(ctx);
     return () => {};
@@ -93,7 +97,8 @@ export async function startServer(options: ServerOptions) {
   const access = createAccess(options, config);
   const ctx = await createRouteContext(options, config, access);
   const server = createHttpServer(createApp(ctx, access));
-  await once(server.listen(options.port, options.host ?? "127.0.0.1"), "listening");
+  const { port, host = "127.0.0.1" } = options;
+  await once(server.listen({ port, host, backlog: WAITING_CONNECTIONS }), "listening");
 
   const stopNoting = noteProcessFailures(ctx.appLog);
   console.log(startBanner({ port: ctx.PORT, dataDir: ctx.DATA_DIR }));
@@ -178,20 +183,10 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     recordPluginAssetWrite: createPluginAssetAudit(db),
     schedulePreview: createPreviewScheduler(runPreviewPipeline),
     assetTypesService: createAssetTypesService({ db }),
-    importRunStore: openImportRunStore(db, logs.appLog),
+    importRunStore: createImportRunStore(db),
     importRetryRegistry: createImportRetryRegistry(),
     folderImportJobs: createFolderImportJobs(),
   };
-}
-
-/** Imports that the previous process didn't bring to an end are over: nothing else would ever end them. */
-function openImportRunStore(db: RouteContext["db"], appLog: RouteContext["appLog"]): RouteContext["importRunStore"] {
-  const store = createImportRunStore(db);
-  const { cancelled, failed } = store.recoverInterrupted();
-  if (cancelled + failed > 0) {
-    appLog("warn", `Recovered import runs after restart: ${cancelled} cancelled, ${failed} failed.`);
-  }
-  return store;
 }
 
 /** The road of every request: the layers in the order in which it meets them, until one answers. */
@@ -245,6 +240,15 @@ function startBackgroundJobs(ctx: RouteContext): () => void {
   return () => {
     for (const stop of stops) stop();
   };
+}
+
+/** Imports that the previous process didn't bring to an end are over: nothing else would ever end them. */
+function endInterruptedImports({ db, importRunStore, appLog }: RouteContext): void {
+  endInterruptedFolderImports(db);
+  const { cancelled, failed } = importRunStore.recoverInterrupted();
+  if (cancelled + failed > 0) {
+    appLog("warn", `Recovered import runs after restart: ${cancelled} cancelled, ${failed} failed.`);
+  }
 }
 
 function startDailyBackup({ backups }: RouteContext): () => void {

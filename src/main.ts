@@ -1,3 +1,7 @@
+import { ungroupCtxModel } from "./detail/asset-kits.ts";
+import { deleteModel } from "./detail/asset-trash.ts";
+import { detectInstalledSlicers, hasDefaultSlicer } from "./detail/default-slicer.ts";
+import { closeRightPanel, initDetail, navigateDetail, openDetail, openDetailById } from "./detail/detail.ts";
 import { renderFiles } from "./detail/detail-files.ts";
 import { exportAssetsToComputer, exportCollection, initExportToComputer } from "./detail/export/export-to-computer.ts";
 import { initFolderRubberBand } from "./detail/folder-view/folder-marks.ts";
@@ -7,6 +11,10 @@ import {
   leaveFolderView,
   openFolderView,
 } from "./detail/folder-view/folder-view.ts";
+import { openLightbox } from "./detail/lightbox.ts";
+import { analyzeCtxModel, initModelActions } from "./detail/model-actions.ts";
+import { setModelRating } from "./detail/rating.ts";
+import { canOpenInSlicer, openSlicerPopup } from "./detail/slicer-popup.ts";
 import { openModal } from "./imports/dialog/import-dialog.ts";
 import { importDroppedItems } from "./imports/dropped-items.ts";
 import { initImportMenu } from "./imports/history/import-menu.ts";
@@ -95,7 +103,19 @@ const app = createAppContext(libraryStore, {
   openCollectionMenu,
   openSmartFolderMenu,
   openTagMenu,
+  openDetail,
+  openDetailById,
+  closeRightPanel,
+  navigateDetail,
   renderFiles,
+  setModelRating,
+  openLightbox,
+  deleteModel,
+  canOpenInSlicer,
+  openSlicerPopup,
+  hasDefaultSlicer,
+  analyzeCtxModel,
+  ungroupCtxModel,
   exportAssetsToComputer,
   exportCollection,
   openFolderView,
@@ -118,6 +138,7 @@ runInitStep("initModal", () => initModal(app));
 runInitStep("initImportMenu", initImportMenu);
 runInitStep("initWatchFolders", initWatchFolders);
 runInitStep("initImportProgressDock", initImportProgressDock);
+runInitStep("initDetail", () => initDetail(app));
 runInitStep("initSidebar", () => {
   initSidebar(app);
   initCollectionMenus(app);
@@ -132,6 +153,7 @@ runInitStep("initTagBar", () => initTagBar(app));
 runInitStep("initReviewMode", () => initReviewMode(app));
 runInitStep("initRenderLibrary", () => initRenderLibrary(app));
 runInitStep("initCtxMenu", () => initCtxMenu(app));
+runInitStep("initModelActions", () => initModelActions(app));
 runInitStep("initTrash", () => initTrash(app));
 runInitStep("initLibraryActions", () => initLibraryActions(app));
 runInitStep("initViewUI", () => initViewUI(app));
@@ -142,6 +164,7 @@ runInitStep("initFolderView", () => initFolderView(app));
 runInitStep("initFolderRubberBand", initFolderRubberBand);
 runInitStep("initImportUI", () => initImportUI(app));
 runInitStep("initShortcuts", () => initShortcuts(app));
+runInitStep("loadSlicers", detectInstalledSlicers);
 onLanguageChanged(app.renderLibrary);
 runInitStep("initLang", initLang);
 runInitStep("initTheme", initTheme);

@@ -1,5 +1,5 @@
 import type { ServerResponse } from "node:http";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { serve } from "../../testing/served-app.ts";
 
 const BUILD = {
@@ -13,6 +13,7 @@ const CHALLENGE = "0123456789abcdef0123456789abcdef";
 /** A process of its own, as far as the module can tell: a session never ends. */
 async function startProcess({ begun = true } = {}) {
   vi.resetModules();
+  onTestFinished(() => void vi.resetModules()); // other test files may run in this process, and need one without a session
   const identity = await import("./runtime-identity.ts");
   if (begun) identity.beginSession(BUILD);
   return identity;

@@ -135,7 +135,7 @@ test("whatever is cut off, assets keep their files and nothing is left of those 
     args: [dataDir, process.env.PLIVORA_KILL_SEED ?? "1"],
     longestMs: 1500,
     check: ({ round, output }) =>
-      withLibrary((db) => {
+      withLibrary(async (db) => {
         expect(output).not.toMatch(/^failed/m);
         // The next start does so too.
         finishPurges({ db, DIRS: dirs, ...createAssetServices({ db, DIRS: dirs }) });
@@ -144,17 +144,17 @@ test("whatever is cut off, assets keep their files and nothing is left of those 
           .all()
           .map((row) => rowToModel(row));
         expect(findMissing(assets, output)).toEqual([]);
-        expect(reconcileDatabaseIndexes(db)).toBe(0);
+        expect(await reconcileDatabaseIndexes(db)).toBe(0);
         checkFiles(db, assets);
-        checkSidecars(assets);
+        await checkSidecars(assets);
         addImports(db, `round-${round}`);
       }),
   });
 
-  async function withLibrary(use: (db: Database) => void): Promise<void> {
+  async function withLibrary(use: (db: Database) => unknown): Promise<void> {
     const db = await openLibrary(libraryOptions(dataDir));
     try {
-      use(db);
+      await use(db);
     } finally {
       db.close();
     }
@@ -198,10 +198,10 @@ test("whatever is cut off, assets keep their files and nothing is left of those 
     expect(readFileSync(join(usersFolder, "own.txt"), "utf8")).toBe("the user's own");
   }
 
-  function checkSidecars(assets: readonly ThinAssetRecord[]): void {
+  async function checkSidecars(assets: readonly ThinAssetRecord[]): Promise<void> {
     const ids = listVisibleFiles(dirs.metadata).map((path) => /([^/\\]+)\.json$/.exec(path)![1]!);
     expect(ids.filter((id) => !assets.some((asset) => asset.id === id))).toEqual([]);
-    const rebuilt = rebuildFromSidecars(openTestLibrary(), dirs.metadata);
+    const rebuilt = await rebuildFromSidecars(openTestLibrary(), dirs.metadata);
     expect(rebuilt).toEqual({ rebuilt: ids.length, preserved: 0, errors: 0, total: ids.length });
   }
 }, 3_600_000);

@@ -5,6 +5,7 @@ import { eventsAfter } from "./stored-events.ts";
 
 export const MAX_EVENT_STREAMS = 50;
 const HEARTBEAT_MS = 25_000;
+const MAX_UNREAD_BYTES = 8 * 1024 * 1024;
 
 const STREAM_HEADERS = {
   "Content-Type": "text/event-stream",
@@ -45,6 +46,11 @@ export function createEventStreams({ db, bus }: { db: Database; bus: EventBus })
     }
 
     function send(event: { ts: string }) {
+      // A client that has stopped reading would fill the memory. It can come back and ask for what it missed.
+      if (response.writableLength > MAX_UNREAD_BYTES) {
+        response.destroy();
+        return;
+      }
       try {
         response.write(`id: ${event.ts}\ndata: ${JSON.stringify(event)}\n\n`);
       } catch {

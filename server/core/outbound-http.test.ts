@@ -1,6 +1,7 @@
 import { createServer, type IncomingHttpHeaders } from "node:http";
 import { type AddressInfo, connect } from "node:net";
 import { join } from "node:path";
+import { inspect } from "node:util";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder } from "../../testing/folders.ts";
 import { serve } from "../../testing/served-app.ts";
@@ -60,6 +61,13 @@ test("a get follows six redirects, a post four with its method and body", async 
   expect(seen.map(({ method }) => method)).toEqual(Array(5).fill("POST"));
   await expect(httpPost(address + "/near".repeat(5), "{}")).rejects.toThrow("Too many redirects");
   await expect(httpGet("no address")).rejects.toThrow("Invalid URL");
+});
+
+test("a proxy that can't be used is refused without its password", async () => {
+  const { httpGet } = createOutboundHttp(() => ({ proxy: "http://user:hidden@:80" }));
+  const shown = await httpGet("http://example.com").catch(inspect);
+  expect(shown).toContain("Invalid URL");
+  expect(shown).not.toContain("hidden");
 });
 
 test("an answer with 50 kB of headers is accepted", async () => {

@@ -36,7 +36,7 @@ export function createOutboundHttp(readConfig: () => Settings): OutboundHttp {
 
   function getAgent(url?: string) {
     const proxy = proxyAddress(readConfig());
-    return proxy && !isReachedDirectly(url) ? new HttpsProxyAgent(proxy) : undefined;
+    return proxy && !isReachedDirectly(url) ? connectThrough(proxy) : undefined;
   }
 
   async function httpGet(url: string, { headers }: { headers?: OutgoingHttpHeaders } = {}) {
@@ -83,6 +83,12 @@ export function createOutboundHttp(readConfig: () => Settings): OutboundHttp {
 /** The proxy that the user chose, else the one of the environment; empty for none. */
 export function proxyAddress(settings: Settings): string {
   return String(settings.proxy || process.env.HTTPS_PROXY || process.env.HTTP_PROXY || "");
+}
+
+function connectThrough(proxy: string): Agent {
+  // The parser's own error holds the whole address, and with it a password that would end up in a log.
+  if (!URL.canParse(proxy)) throw new TypeError("Invalid URL");
+  return new HttpsProxyAgent(proxy);
 }
 
 function isReachedDirectly(url: string | undefined): boolean {

@@ -35,21 +35,21 @@ function openFilledLibrary() {
 const readTables = (db: ReturnType<typeof openTestLibrary>) =>
   TABLES.map((table) => db.prepare(`SELECT * FROM ${table} ORDER BY rowid`).all());
 
-test("a lost library comes back from its sidecars as it was, and a second rebuild changes nothing", () => {
+test("a lost library comes back from its sidecars as it was, and a second rebuild changes nothing", async () => {
   const { db, directory } = openFilledLibrary();
   const before = readTables(db);
   expect(readdirSync(directory).sort()).toEqual(["a.json", "trashed.json"]);
 
   const rebuilt = openTestLibrary();
   rebuilt.exec("INSERT INTO collections (id, name) VALUES ('kept', 'Kept'), ('second', 'Second')");
-  expect(rebuildFromSidecars(rebuilt, directory)).toEqual({ rebuilt: 2, preserved: 0, errors: 0, total: 2 });
+  expect(await rebuildFromSidecars(rebuilt, directory)).toEqual({ rebuilt: 2, preserved: 0, errors: 0, total: 2 });
   expect(readTables(rebuilt)).toEqual(before);
-  expect(rebuildFromSidecars(rebuilt, directory)).toEqual({ rebuilt: 0, preserved: 2, errors: 0, total: 2 });
+  expect(await rebuildFromSidecars(rebuilt, directory)).toEqual({ rebuilt: 0, preserved: 2, errors: 0, total: 2 });
   expect(readTables(rebuilt)).toEqual(before);
   expect(rebuilt.prepare("SELECT rowid FROM models_fts WHERE models_fts MATCH 'dragon'").all()).toHaveLength(1);
 });
 
-test("a sidecar without a snapshot is restored from its lists; memberships of lost collections are dropped", () => {
+test("a sidecar without a snapshot is restored from its lists; memberships of lost collections are dropped", async () => {
   const { directory } = openFilledLibrary();
   const path = join(directory, "a.json");
   const { indexSnapshot, ...flat } = JSON.parse(readFileSync(path, "utf8"));
@@ -60,7 +60,7 @@ test("a sidecar without a snapshot is restored from its lists; memberships of lo
   writeFileSync(path, JSON.stringify(flat));
 
   const db = openTestLibrary();
-  rebuildFromSidecars(db, directory);
+  await rebuildFromSidecars(db, directory);
   const files = db.prepare("SELECT name, fileType, downloaded, createdBy FROM model_files").all();
   expect(files).toEqual([
     { name: "a.stl", fileType: "stl", downloaded: 1, createdBy: "index-recovery" },
@@ -71,11 +71,11 @@ test("a sidecar without a snapshot is restored from its lists; memberships of lo
   expect(rowToModel(row).collectionId).toBe("kept");
 });
 
-test("the file rows of an asset with a folder aren't added a second time", () => {
+test("the file rows of an asset with a folder aren't added a second time", async () => {
   const db = openTestLibrary();
   addAsset(db, { id: "a", folder: "dragon", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
   db.prepare("UPDATE model_files SET localName = ?").run(join("dragon", "a.stl"));
-  expect(reconcileDatabaseIndexes(db)).toBe(0);
+  expect(await reconcileDatabaseIndexes(db)).toBe(0);
 });
 
 type Sidecar = Record<string, unknown> & { indexSnapshot: { version: number; files: Record<string, unknown>[] } };
@@ -102,7 +102,7 @@ const REFUSED: Record<string, (sidecar: Sidecar) => unknown> = {
 };
 
 for (const [what, damage] of Object.entries(REFUSED)) {
-  test(`a sidecar with ${what} is counted as an error, and nothing of it stays`, () => {
+  test(`a sidecar with ${what} is counted as an error, and nothing of it stays`, async () => {
     const { directory } = openFilledLibrary();
     const path = join(directory, "a.json");
     writeFileSync(path, JSON.stringify(damage(JSON.parse(readFileSync(path, "utf8")))));
@@ -110,30 +110,35 @@ for (const [what, damage] of Object.entries(REFUSED)) {
     addAsset(db, { id: "holder", code: "3D-TAKEN" });
     const before = readTables(db);
     rmSync(join(directory, "trashed.json"));
-    expect(rebuildFromSidecars(db, directory)).toEqual({ rebuilt: 0, preserved: 0, errors: 1, total: 1 });
+    expect(await rebuildFromSidecars(db, directory)).toEqual({ rebuilt: 0, preserved: 0, errors: 1, total: 1 });
     expect(readTables(db)).toEqual(before);
   });
 }
 
-test("links, folders and broken JSON are refused, other files are no sidecars", () => {
+test("links, folders and broken JSON are refused, other files are no sidecars", async () => {
   const { directory } = openFilledLibrary();
   symlinkSync(join(directory, "a.json"), join(directory, "link.json"));
   putFile(join(directory, "folder.json", "x"));
   putFile(join(directory, "broken.json"), "{");
   putFile(join(directory, "UPPER.JSON"), "{}");
   putFile(join(directory, "left.tmp"), "{}");
-  expect(rebuildFromSidecars(openTestLibrary(), directory)).toEqual({ rebuilt: 2, preserved: 0, errors: 3, total: 5 });
-  expect(rebuildFromSidecars(openTestLibrary(), join(directory, "missing")).total).toBe(0);
+  expect(await rebuildFromSidecars(openTestLibrary(), directory)).toEqual({
+    rebuilt: 2,
+    preserved: 0,
+    errors: 3,
+    total: 5,
+  });
+  expect((await rebuildFromSidecars(openTestLibrary(), join(directory, "missing"))).total).toBe(0);
 });
 
-test("a locked library ends the rebuild instead of counting as a bad sidecar", () => {
+test("a locked library ends the rebuild instead of counting as a bad sidecar", async () => {
   const { directory } = openFilledLibrary();
   const db = openTestLibrary();
   db.pragma("query_only = ON");
-  expect(() => rebuildFromSidecars(db, directory)).toThrow(/readonly/);
+  await expect(rebuildFromSidecars(db, directory)).rejects.toThrow(/readonly/);
 });
 
-test("an asset whose lists can't be read is left out of the repair of all others", () => {
+test("an asset whose lists can't be read is left out of the repair of all others", async () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const db = openTestLibrary();
   addAsset(db, { id: "good", tags: ["Castle"], files: [{ name: "a.stl" }] }, { isMirrored: false });
@@ -141,7 +146,7 @@ test("an asset whose lists can't be read is left out of the repair of all others
   addAsset(db, { id: "no-list" });
   db.exec(`UPDATE models SET tags = '"dragon"' WHERE id = 'no-list'`);
 
-  expect(reconcileDatabaseIndexes(db)).toBe(2);
+  expect(await reconcileDatabaseIndexes(db)).toBe(2);
   expect(db.prepare("SELECT modelId FROM model_tags UNION ALL SELECT modelId FROM model_files").pluck().all()).toEqual([
     "good",
     "good",
@@ -150,7 +155,7 @@ test("an asset whose lists can't be read is left out of the repair of all others
     ["[index] Asset skipped:", "nameless", "SIDECAR_INVALID_FILE"],
     ["[index] Asset skipped:", "no-list", "INDEX_INVALID_MODEL_LIST"],
   ]);
-  expect(reconcileDatabaseIndexes(db)).toBe(0);
+  expect(await reconcileDatabaseIndexes(db)).toBe(0);
   warn.mockRestore();
 });
 

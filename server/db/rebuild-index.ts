@@ -3,6 +3,7 @@ import type { Database } from "better-sqlite3";
 import { tryParse } from "./asset-record.ts";
 import { createMirrorWriter, type MirroredLists } from "./mirror-rows.ts";
 import { createSidecarRestorer } from "./sidecar-restore.ts";
+import { createTurnTaking } from "./turn-taking.ts";
 
 export interface RebuildResult {
   rebuilt: number;
@@ -16,11 +17,13 @@ const ASSETS_AT_ONCE = 250;
 const invalidList = () => Object.assign(new Error("INDEX_INVALID_MODEL_LIST"), { code: "INDEX_INVALID_MODEL_LIST" });
 
 /** Brings back every asset that has a sidecar but no row, and then repairs the tables around `models`. */
-export function rebuildFromSidecars(db: Database, directory: string): RebuildResult {
+export async function rebuildFromSidecars(db: Database, directory: string): Promise<RebuildResult> {
   const result: RebuildResult = { rebuilt: 0, preserved: 0, errors: 0, total: 0 };
   const sidecars = listFolder(directory).filter((entry) => entry.name.endsWith(".json"));
   const restore = createSidecarRestorer(db, directory);
+  const giveWay = createTurnTaking();
   for (const entry of sidecars) {
+    await giveWay();
     result.total++;
     try {
       result[restore(entry) ? "rebuilt" : "preserved"]++;
@@ -29,12 +32,12 @@ export function rebuildFromSidecars(db: Database, directory: string): RebuildRes
       result.errors++;
     }
   }
-  reconcileDatabaseIndexes(db);
+  await reconcileDatabaseIndexes(db);
   return result;
 }
 
 /** Adds the missing tag, file and membership rows of all assets and rebuilds the full-text index. */
-export function reconcileDatabaseIndexes(db: Database): number {
+export async function reconcileDatabaseIndexes(db: Database): Promise<number> {
   const nextAssets = db.prepare<[string, number], MirroredRow>(`
     SELECT id, folder, files, tags, addedAt, collectionId
     FROM models
@@ -45,21 +48,21 @@ export function reconcileDatabaseIndexes(db: Database): number {
   const addMissingMirrors = createMirrorWriter(db).addMissingMirrors;
   // Its own savepoint for each asset: of one that can't be read, nothing stays.
   const reconcileAsset = db.transaction((row: MirroredRow) => addMissingMirrors(parseMirroredRow(row)));
+  let added = 0;
+  let lastId = "";
+  /** False when none is left. */
+  const reconcileNextAssets = db.transaction((): boolean => {
+    const rows = nextAssets.all(lastId, ASSETS_AT_ONCE);
+    for (const row of rows) added += reconcileOrSkip(row);
+    lastId = rows.at(-1)?.id ?? lastId;
+    return rows.length > 0;
+  });
 
-  return db
-    .transaction(() => {
-      let added = 0;
-      let lastId = "";
-      for (;;) {
-        const rows = nextAssets.all(lastId, ASSETS_AT_ONCE);
-        if (rows.length === 0) break;
-        for (const row of rows) added += reconcileOrSkip(row);
-        lastId = rows.at(-1)!.id;
-      }
-      db.exec("INSERT INTO models_fts (models_fts) VALUES ('rebuild')");
-      return added;
-    })
-    .immediate();
+  const giveWay = createTurnTaking();
+  while (reconcileNextAssets.immediate()) await giveWay();
+  // The one step that keeps requests waiting: SQLite rebuilds the index in one go.
+  db.exec("INSERT INTO models_fts (models_fts) VALUES ('rebuild')");
+  return added;
 
   function reconcileOrSkip(row: MirroredRow): number {
     try {

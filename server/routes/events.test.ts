@@ -91,6 +91,13 @@ test("50 streams may be open; the next is refused until one closes", async () =>
   });
 });
 
+test("a stream that nobody reads is ended before it fills the memory", async () => {
+  const { address, emitEvent } = await startEvents();
+  const [unread] = (await once(get(`${address}/api/events/stream`), "response")) as [IncomingMessage];
+  for (let event = 0; event < 100; event++) emitEvent("import.progress", null, null, "x".repeat(100_000));
+  await expect(once(unread.resume(), "end")).rejects.toThrow("aborted");
+});
+
 test("the list has stored events only, the newest first, narrowed as asked", async () => {
   const { address, emitEvent } = await startEvents();
   emitSpaced(emitEvent, ["a-1", "a-2", "a-3"]);

@@ -3,7 +3,7 @@ import { openTestLibrary } from "../../testing/library.ts";
 import { serveRoutes } from "../../testing/served-app.ts";
 import { createFolderImportPlan } from "../imports/folder/folder-import-adapter.ts";
 import { createFolderImportJobs, folderImportProgress } from "../imports/folder/folder-import-jobs.ts";
-import { createFolderImportTasks } from "../imports/folder/folder-import-tasks.ts";
+import { createFolderImportTasks, endInterruptedFolderImports } from "../imports/folder/folder-import-tasks.ts";
 import { createImportRunStore } from "../imports/import-run-store.ts";
 import { registerImportJobRoutes } from "./import-jobs.ts";
 
@@ -13,7 +13,8 @@ function beginTask(db: ReturnType<typeof openTestLibrary>, jobId: string) {
   return { plan, taskId: createFolderImportTasks(db).begin(request) };
 }
 
-async function startJobs(db = openTestLibrary()) {
+async function startJobs() {
+  const db = openTestLibrary();
   const folderImportJobs = createFolderImportJobs();
   const importRunStore = createImportRunStore(db);
   const events: unknown[] = [];
@@ -81,15 +82,14 @@ test("a job is followed and cancelled once, and its run, its task and everyone e
   }
 });
 
-test("jobs that the previous process left are over, and cancelled ones stay cancelled", async () => {
+test("jobs that the previous process left are over, and cancelled ones stay cancelled", () => {
   const db = openTestLibrary();
   const tasks = createFolderImportTasks(db);
   const [running, cancelled, summed] = ["a", "b", "c"].map((jobId) => beginTask(db, jobId).taskId);
   for (const taskId of [cancelled!, summed!]) tasks.requestCancel(taskId);
   db.prepare("UPDATE job_queue SET result = '{\"imported\":1}' WHERE id = ?").run(summed);
   db.exec("INSERT INTO job_queue (type, status) VALUES ('analyze_asset', 'running')");
-  const { ask } = await startJobs(db);
-  expect((await ask("a")).status).toBe(404);
+  endInterruptedFolderImports(db);
   const rows = db.prepare("SELECT id, status, error, result, progress FROM job_queue").all();
   const progress = '{"done":0,"total":null,"percent":100}';
   expect(rows).toMatchObject([

@@ -1,5 +1,5 @@
 import type { Express } from "express";
-import { createFolderImportTasks, endInterruptedFolderImports } from "../imports/folder/folder-import-tasks.ts";
+import { createFolderImportTasks } from "../imports/folder/folder-import-tasks.ts";
 import type { RouteContext } from "../route-context.ts";
 import { BATCH_TASK_CONTRACT, isTerminalTaskStatus } from "../tasks/batch-task.ts";
 
@@ -9,7 +9,6 @@ type Context = Pick<RouteContext, "db" | "localOnly" | "emitEvent" | "importRunS
 export function registerImportJobRoutes(app: Express, ctx: Context): void {
   const { db, localOnly, emitEvent, importRunStore, folderImportJobs } = ctx;
   const tasks = createFolderImportTasks(db);
-  endInterruptedFolderImports(db);
 
   app.get("/api/jobs/:id", localOnly, (req, res) => {
     const job = folderImportJobs.get(req.params.id as string);

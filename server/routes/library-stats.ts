@@ -4,7 +4,7 @@ import type { RouteContext } from "../route-context.ts";
 
 export function registerLibraryStatsRoutes(app: Express, { db }: Pick<RouteContext, "db">): void {
   const readLibraryStats = createLibraryStats(db);
-  app.get("/api/stats", (_req, res) => {
-    res.json(readLibraryStats());
+  app.get("/api/stats", async (_req, res) => {
+    res.json(await readLibraryStats());
   });
 }

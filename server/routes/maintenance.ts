@@ -15,8 +15,8 @@ export function registerIndexRebuildRoutes(app: Express, { db, DIRS, localOnly, 
     res.json({ dead, count: dead.length });
   });
 
-  app.post("/api/rebuild-index", localOnly, (_req, res) => {
-    const result = rebuildFromSidecars(db, DIRS.metadata);
+  app.post("/api/rebuild-index", localOnly, async (_req, res) => {
+    const result = await rebuildFromSidecars(db, DIRS.metadata);
     appLog("info", `Rebuild index: ${result.rebuilt} models recovered; ${result.preserved} existing models retained`);
     res.json(result);
   });
@@ -60,8 +60,8 @@ const DELETED_KEYS = {
 };
 
 export function registerReconcileRoute(app: Express, { db, localOnly, appLog, emitEvent }: Context): void {
-  app.post("/api/admin/reconcile", localOnly, (_req, res) => {
-    const changes = reconcileDatabaseIndexes(db);
+  app.post("/api/admin/reconcile", localOnly, async (_req, res) => {
+    const changes = await reconcileDatabaseIndexes(db);
     appLog("info", "Reconcile completed", { changes });
     emitEvent("system.reconcile", "user", "admin", { changes });
     res.json({ ok: true, changes });

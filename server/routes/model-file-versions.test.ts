@@ -127,7 +127,7 @@ test("the versions of a deleted file stay, and come back from the sidecar", asyn
   expect((await ask("GET /api/models/a/files")).body.files).toMatchObject([{ id: third.id }]);
   expect((await ask(`GET /api/models/a/files/${third.id}/versions`)).body.versions).toHaveLength(2);
   db.exec("DELETE FROM models");
-  expect(rebuildFromSidecars(db, DIRS.metadata)).toMatchObject({ rebuilt: 1, errors: 0 });
+  expect(await rebuildFromSidecars(db, DIRS.metadata)).toMatchObject({ rebuilt: 1, errors: 0 });
   expect(existsSync(join(DIRS.downloads, second.localName))).toBe(true);
 });
 

@@ -90,7 +90,7 @@ test("files that were uploaded or edited come back with a lost library", async (
   const { id } = (await ask("POST /api/upload-file", upload("b.txt", "new"))).body;
   const assets = ["a", id].map(getModelById);
   db.exec("DELETE FROM models");
-  rebuildFromSidecars(db, DIRS.metadata);
+  await rebuildFromSidecars(db, DIRS.metadata);
   expect(["a", id].map(getModelById)).toEqual(assets);
 });
 

@@ -1,10 +1,7 @@
 import { type AppContext, standBy } from "../shell/app-context.ts";
 import type { Asset, AssetFile } from "../shell/library-records.ts";
 
-type DetailApp = Pick<
-  AppContext,
-  "getModels" | "getCurrentModelId" | "fetchModels" | "openDetail" | "canOpenInSlicer" | "openSlicerPopup"
->;
+type DetailApp = Pick<AppContext, "getModels" | "getCurrentModelId">;
 
 /** The rest of the page, as the sections of the detail panel see it. */
 export let detailApp: DetailApp = standBy;

@@ -31,7 +31,15 @@ export function releaseFocus(element: HTMLElement | null): void {
   const { focusBefore } = trap;
   // The page itself can't be focused. Left alone, a control that is hidden now would still get the next keys.
   if (focusBefore === document.body) (document.activeElement as HTMLElement | null)?.blur();
-  else if (focusBefore?.isConnected) (focusBefore as HTMLElement).focus();
+  else if (focusBefore?.isConnected) giveFocusBack(focusBefore as HTMLElement);
+}
+
+/** Some buttons only show while something around them has the focus, so that gets it first. */
+export function giveFocusBack(element: HTMLElement, options?: FocusOptions): void {
+  element.focus(options);
+  if (document.activeElement === element) return;
+  element.parentElement?.closest<HTMLElement>("[tabindex]")?.focus(options);
+  element.focus(options);
 }
 
 /** Lets Enter and Space click an element that is no button by itself. */

@@ -1,3 +1,4 @@
+import { giveFocusBack } from "./a11y.ts";
 import { isShown } from "./visibility.ts";
 
 export interface PopupOptions {
@@ -43,7 +44,7 @@ export function openPopup(popup: HTMLElement, { opener, place, onClose }: PopupO
     closers.delete(popup);
     popup.hidden = true;
     markExpanded(false);
-    if (hadFocus) opener?.focus({ preventScroll: true });
+    if (hadFocus && opener) giveFocusBack(opener, { preventScroll: true });
     onClose?.();
   }
 

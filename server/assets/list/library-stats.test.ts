@@ -22,8 +22,8 @@ function openCounted() {
   return db;
 }
 
-test("the library is counted without what is in the trash", () => {
-  expect(createLibraryStats(openCounted())()).toEqual({
+test("the library is counted without what is in the trash", async () => {
+  expect(await createLibraryStats(openCounted())()).toEqual({
     total: 3,
     printed: 1,
     withFiles: 1,
@@ -44,29 +44,29 @@ test("the library is counted without what is in the trash", () => {
   });
 });
 
-test("unreadable tags and rules cost only their own counts", () => {
+test("unreadable tags and rules cost only their own counts", async () => {
   const db = openCounted();
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   db.prepare("INSERT INTO collections (id, name, type, rules) VALUES ('x', 'X', 'smart', ?)").run(
     '[{"field":"addedAfter","value":"someday"}]',
   );
   db.prepare("UPDATE models SET tags = 'red' WHERE id = 'c'").run();
-  expect(createLibraryStats(db)()).toMatchObject({ total: 3, tags: [], smartCounts: { red: 2 }, recentCnt: 1 });
+  expect(await createLibraryStats(db)()).toMatchObject({ total: 3, tags: [], smartCounts: { red: 2 }, recentCnt: 1 });
   expect(warn).toHaveBeenCalledWith("smartCounts query error:", expect.any(RangeError));
   warn.mockRestore();
 });
 
-test("what was counted holds for five seconds", () => {
-  vi.useFakeTimers();
+test("what was counted holds for five seconds", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
   try {
     const db = openCounted();
     const readLibraryStats = createLibraryStats(db);
-    readLibraryStats();
+    await readLibraryStats();
     addAsset(db, { id: "new" });
     vi.advanceTimersByTime(4999);
-    expect(readLibraryStats().total).toBe(3);
+    expect((await readLibraryStats()).total).toBe(3);
     vi.advanceTimersByTime(1);
-    expect(readLibraryStats().total).toBe(4);
+    expect((await readLibraryStats()).total).toBe(4);
   } finally {
     vi.useRealTimers();
   }

@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
 import { appendSmartRules } from "../../db/smart-rules.ts";
+import { createTurnTaking } from "../../db/turn-taking.ts";
 
 export interface LibraryStats {
   total: number;
@@ -21,17 +22,24 @@ export interface LibraryStats {
 const KEPT_FOR_MS = 5000;
 const RECENT_MS = 7 * 86_400_000;
 const MAX_TAGS = 50;
+const ASSETS_AT_ONCE = 5000;
 
 /** Counts the library for everyone who asks; what was counted in the last seconds is answered as it is. */
-export function createLibraryStats(db: Database): () => LibraryStats {
-  let counted: { stats: LibraryStats; at: number } | undefined;
-  return function readLibraryStats() {
+export function createLibraryStats(db: Database): () => Promise<LibraryStats> {
+  let counted: { stats: Promise<LibraryStats>; at: number } | undefined;
+  return async function readLibraryStats() {
     if (!counted || Date.now() - counted.at >= KEPT_FOR_MS) counted = { stats: countAll(db), at: Date.now() };
-    return counted.stats;
+    try {
+      return await counted.stats;
+    } catch (error) {
+      counted = undefined; // the next one who asks may have more luck
+      throw error;
+    }
   };
 }
 
-function countAll(db: Database): LibraryStats {
+async function countAll(db: Database): Promise<LibraryStats> {
+  const giveWay = createTurnTaking();
   return {
     total: countLive(db, "1"),
     printed: countLive(db, "printCount > 0"),
@@ -41,9 +49,9 @@ function countAll(db: Database): LibraryStats {
     inboxCnt: countLive(db, "inbox_status = 'inbox' AND inbox_status != 'active'"),
     colCount: readNumber(db, "SELECT COUNT(*) FROM collections WHERE type = 'normal' OR type IS NULL"),
     sources: countLiveBy(db, "source").map(({ value, cnt }) => ({ source: value, cnt })),
-    tags: countTags(db),
+    tags: await countTags(db, giveWay),
     collectionCounts: countCollections(db),
-    smartCounts: countSmartCollections(db),
+    smartCounts: await countSmartCollections(db, giveWay),
     recentCnt: countRecent(db),
   };
 }
@@ -79,18 +87,26 @@ function countLiveBy(db: Database, column: "source" | "collectionId"): { value: 
     .all();
 }
 
-function countTags(db: Database): LibraryStats["tags"] {
+async function countTags(db: Database, giveWay: () => Promise<void>): Promise<LibraryStats["tags"]> {
   try {
-    return db
-      .prepare<[number], { tag: string; cnt: number }>(`
-        SELECT value AS tag, COUNT(*) AS cnt
-        FROM models, json_each(models.tags)
-        WHERE deleted = 0
-        GROUP BY value
-        ORDER BY cnt DESC, tag
-        LIMIT ?
-      `)
-      .all(MAX_TAGS);
+    const countAmong = db.prepare<[number, number], { tag: string; cnt: number }>(`
+      SELECT value AS tag, COUNT(*) AS cnt
+      FROM models, json_each(models.tags)
+      WHERE deleted = 0 AND models.rowid > ? AND models.rowid <= ?
+      GROUP BY value
+    `);
+    const lastRow = readNumber(db, "SELECT COALESCE(MAX(rowid), 0) FROM models");
+    const counts = new Map<string, number>();
+    for (let row = 0; row < lastRow; row += ASSETS_AT_ONCE) {
+      await giveWay();
+      for (const { tag, cnt } of countAmong.all(row, row + ASSETS_AT_ONCE)) {
+        counts.set(tag, (counts.get(tag) ?? 0) + cnt);
+      }
+    }
+    return [...counts]
+      .map(([tag, cnt]) => ({ tag, cnt }))
+      .sort((one, other) => other.cnt - one.cnt || (one.tag < other.tag ? -1 : 1))
+      .slice(0, MAX_TAGS);
   } catch {
     // One unreadable list fails them all; the other counts are worth showing without the tags.
     return [];
@@ -108,13 +124,14 @@ function countCollections(db: Database): LibraryStats["collectionCounts"] {
 }
 
 /** A rule that can't be counted ends the counting: the collections before it keep their counts. */
-function countSmartCollections(db: Database): LibraryStats["smartCounts"] {
+async function countSmartCollections(db: Database, giveWay: () => Promise<void>): Promise<LibraryStats["smartCounts"]> {
   const counts: LibraryStats["smartCounts"] = {};
   try {
     const collections = db
       .prepare<[], { id: string; rules: string | null }>("SELECT id, rules FROM collections WHERE type = 'smart'")
       .all();
     for (const { id, rules } of collections) {
+      await giveWay();
       const conditions = ["+deleted = 0"];
       const params: unknown[] = [];
       appendSmartRules(conditions, params, rules);

@@ -23,17 +23,19 @@ export function trashUnfinishedDownloads(
   assets: readonly UnfinishedAsset[],
   actor?: EventActor,
 ): void {
-  library.db
-    .prepare("UPDATE models SET deleted = 1, deletedAt = ? WHERE id IN (SELECT value FROM json_each(?))")
-    .run(new Date().toISOString(), JSON.stringify(assets.map(({ id }) => id)));
-  for (const { id, name } of assets) {
-    recordAssetChange(library, {
-      actor,
-      id,
-      before: { id, name },
-      after: { reason: "stale-makerworld-ghost" },
-      audit: "DELETE",
-      event: { type: "model.deleted", payload: { id, name } },
-    });
-  }
+  const trash = library.db.prepare("UPDATE models SET deleted = 1, deletedAt = ? WHERE id = ?");
+  const trashAll = library.db.transaction(() => {
+    for (const { id, name } of assets) {
+      trash.run(new Date().toISOString(), id);
+      recordAssetChange(library, {
+        actor,
+        id,
+        before: { id, name },
+        after: { reason: "stale-makerworld-ghost" },
+        audit: "DELETE",
+        event: { type: "model.deleted", payload: { id, name } },
+      });
+    }
+  });
+  trashAll();
 }
