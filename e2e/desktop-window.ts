@@ -52,10 +52,14 @@ export async function openDesktopWindow(browser: Browser, address: string, optio
   return { page, problems };
 }
 
+/** The page finds out by asking whether the server has a thumbnail of a file, and the browser reports each it lacks. */
+const MISSING_THUMBNAIL = /404 .*(_ft_[0-9a-f]+\.jpg|\/api\/3mf-thumb)/;
+
 function collectProblems(page: Page): string[] {
   const problems: string[] = [];
   page.on("console", (message) => {
-    if (message.type() === "error") problems.push(`${message.text()} (${message.location().url})`);
+    const problem = `${message.text()} (${message.location().url})`;
+    if (message.type() === "error" && !MISSING_THUMBNAIL.test(problem)) problems.push(problem);
   });
   page.on("pageerror", (error) => problems.push(String(error.stack ?? error)));
   return problems;

@@ -56,6 +56,5 @@ test("3D files are pictured, looked at with the keyboard, and added", async () =
 
   await page.getByRole("button", { name: "photo.png" }).press("Enter");
   await page.locator("#viewer-thumb-img").waitFor();
-  // The browser reports each thumbnail that isn't there yet.
-  expect(problems.filter((problem) => !/404 .*(_ft_|3mf-thumb)/.test(problem))).toEqual([]);
+  expect(problems).toEqual([]);
 });

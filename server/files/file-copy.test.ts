@@ -2,14 +2,23 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
-import { copyBytes } from "./file-copy.ts";
+import { copyBytes, createFileCopier } from "./file-copy.ts";
 
-test("a copy never replaces a file", () => {
+test("a copy has all bytes of a file and never replaces another", async () => {
   const folder = createTestFolder();
-  const source = putFile(join(folder, "source.stl"), "new");
+  const content = Buffer.alloc(2_500_000, "many pieces");
+  const source = putFile(join(folder, "source.stl"), content);
   const copy = join(folder, "deep", "down", "copy.stl");
-  expect(copyBytes(source, copy)).toBe(3);
+  const copyFileIndependent = createFileCopier();
+  expect(await copyFileIndependent(source, copy)).toBe(content.length);
   putFile(source, "newer");
-  expect(() => copyBytes(source, copy)).toThrow(expect.objectContaining({ code: "EEXIST" }));
-  expect(readFileSync(copy, "utf8")).toBe("new");
+  const refusal = { code: "EEXIST", syscall: "open", message: expect.stringContaining("file already exists") };
+  await expect(copyFileIndependent(source, copy)).rejects.toMatchObject(refusal);
+  expect(readFileSync(copy).equals(content)).toBe(true);
+  expect(await copyFileIndependent(source, join(folder, "next.stl"))).toBe(5);
+});
+
+// The system makes such files up while they are read, so they are always longer than they were.
+test.runIf(process.platform === "linux")("a file that grows while it is copied is refused", () => {
+  expect(() => copyBytes("/proc/self/status", join(createTestFolder(), "copy"))).toThrow("changed while it was copied");
 });

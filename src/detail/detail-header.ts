@@ -9,12 +9,19 @@ import type { Asset } from "../shell/library-records.ts";
 import { showToast } from "../shell/toast.ts";
 import { fileExtension, isDotUnderscoreName } from "./asset-files.ts";
 import { askToTrash } from "./asset-trash.ts";
-import { findDetailAsset, getPreferredSlicerFile, holdDetailAsset, preferSlicerFile } from "./shown-asset.ts";
+import {
+  findDetailAsset,
+  getPreferredSlicerFile,
+  holdDetailAsset,
+  onFileAdded,
+  preferSlicerFile,
+} from "./shown-asset.ts";
 import { canOpenInSlicer, openSlicerPopup } from "./slicer-popup.ts";
 
 type HeaderApp = Pick<AppContext, "getCurrentModelId" | "fetchModels">;
 
 let app: HeaderApp = standBy;
+onFileAdded(updateSlicerButton);
 
 export function bindDetailHeader(given: HeaderApp, closePanel: () => boolean): void {
   app = given;

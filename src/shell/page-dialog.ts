@@ -62,10 +62,12 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
 
 /** Does what a button is there for; until that is done, a second click can't do it again. */
 export async function disableDuring(button: HTMLButtonElement, work: () => Promise<unknown>): Promise<void> {
+  const hadFocus = document.activeElement === button; // which a disabled button loses
   button.disabled = true;
   try {
     await work();
   } finally {
     button.disabled = false;
+    if (hadFocus && document.activeElement === document.body) button.focus();
   }
 }

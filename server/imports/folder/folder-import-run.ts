@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
 import { createFileCopier } from "../../files/file-copy.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
@@ -47,7 +48,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   const tasks = createFolderImportTasks(db);
   const events = createFolderImportEvents(emitEvent, folderImport);
   try {
-    await importUnits();
+    await withRareCheckpoints(db, importUnits);
     await run.waitWhilePaused(); // nothing may be awaited between here and the end of the run: no pause can slip in
     finish();
   } catch (error) {

@@ -5,6 +5,7 @@ import { translate } from "../../shell/i18n.ts";
 import type { Asset, Collection } from "../../shell/library-records.ts";
 import { disableDuring } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
+import { findDetailAsset } from "../shown-asset.ts";
 import { confirmExport } from "./export-confirmation.ts";
 import { openExportOptions } from "./export-options.ts";
 import { type ExportProgress, showExportFailure } from "./export-progress.ts";
@@ -18,7 +19,7 @@ import {
 import { desktopForExport, followExportRuns, runExport } from "./export-run.ts";
 import { exportProductPackToComputer } from "./product-pack-export.ts";
 
-let app: Pick<AppContext, "getModels" | "getSelectedIds" | "getCurrentModelId"> = standBy;
+let app: Pick<AppContext, "getSelectedIds" | "getCurrentModelId"> = standBy;
 /** A selection or a project is being resolved or exported. */
 let exportBusy = false;
 
@@ -66,16 +67,8 @@ async function exportSelectedAssets(): Promise<void> {
 }
 
 async function exportOpenAsset(): Promise<void> {
-  const id = app.getCurrentModelId();
-  if (!id) return;
-  const asset = app.getModels().find((one) => one.id === id) ?? (await readAsset(id));
+  const asset = findDetailAsset(app.getCurrentModelId());
   if (asset) await exportAssetsToComputer([asset], "asset", asset.name);
-}
-
-/** As the library holds it: read by its id alone, an asset has its tags in small letters. */
-async function readAsset(id: string): Promise<Asset | undefined> {
-  const answer = await resolveSelectionExport(apiClient, [id]).catch(() => null);
-  return answer?.assets[0];
 }
 
 async function exportResolved(
