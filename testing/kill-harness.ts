@@ -49,7 +49,8 @@ export async function killAtRandomMoments({
 }
 
 async function runAndKill(script: string, args: readonly string[], delayMs: number) {
-  const command = ["--input-type=module", "--eval", script, "--", ...args];
+  // Without "--input-type": the script's worker threads would get the option too, and couldn't start with it.
+  const command = ["--eval", script, "--", ...args];
   const child = spawn(process.execPath, command, { cwd: projectFolder, stdio: ["ignore", "pipe", "pipe"] });
   let output = "";
   let errors = "";

@@ -30,7 +30,6 @@ export interface FolderImport extends FolderOutcomes {
   taskId: number;
   job: FolderImportJob;
   request: FolderImportRequest;
-  units: readonly FolderUnit[];
   collection: RootCollection;
   run: ReportedRun;
   claim: FolderClaim;
@@ -95,9 +94,8 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     const { imported, reused, ignored, review, failed, cancelled, processed, remaining, receipt } = summary;
     run.finish(receipt);
     if (wasCancelled) attempt(() => removeUnusedCollection(db, collection));
-    auditLog(null, "SCAN_IMPORT", "models", null, null, {
-      ...{ imported, reused, ignored, review, failed, cancelled, processed, remaining },
-    });
+    const counts = { imported, reused, ignored, review, failed, cancelled, processed, remaining };
+    auditLog(null, "SCAN_IMPORT", "models", null, null, counts);
     const status = wasCancelled ? "cancelled" : "done";
     const result = { ...summary, total: processed, cancelReason: receipt.cancelReason };
     tasks.end(taskId, { status, result, error: null, progress: job.progress });

@@ -89,6 +89,7 @@ interface PlannedImport {
 
 function begin(services: FolderImportServices, planned: PlannedImport): StartedFolderImport {
   const { request, survey, composite, claim } = planned;
+  const { importRunStore: store } = services;
   const { units } = survey;
   const jobId = randomUUID();
   const ignored = survey.ignored.map(toIgnoredResult);
@@ -112,22 +113,20 @@ function begin(services: FolderImportServices, planned: PlannedImport): StartedF
   };
   const cancellation = new AbortController();
   claim.begin(jobId, job, () => cancellation.abort());
-
-  const { importRunStore } = services;
-  const run = composite ? reportToMixedRun(importRunStore, composite, plan) : reportToOwnRun(importRunStore, jobId);
-  const outcomes = { plan, unitCount: units.length, results: [], ignored, emptyFolder };
-  const { signal } = cancellation;
   void runFolderImport(services, {
-    ...outcomes,
     jobId,
     taskId,
     job,
     request,
-    units,
     collection,
-    run,
+    plan,
+    units,
+    results: [],
+    ignored,
+    emptyFolder,
+    run: composite ? reportToMixedRun(store, composite, plan) : reportToOwnRun(store, jobId),
     claim,
-    cancellation: signal,
+    cancellation: cancellation.signal,
   });
   return {
     jobId,
@@ -149,7 +148,7 @@ function record(
   items: Parameters<typeof createFolderImportPlan>[0]["items"],
 ) {
   const { folderPath, isIncremental, storageMode, groupingStrategy } = request;
-  const store = db.transaction(() => {
+  const write = db.transaction(() => {
     const collection: RootCollection = request.collection
       ? { ...request.collection, isNew: false }
       : openRootCollection(db, folderCollectionName(folderPath));
@@ -167,7 +166,7 @@ function record(
     const taskId = createFolderImportTasks(db).begin({ folderPath, mode, storageMode, jobId, plan, unitCount });
     return { plan, collection, taskId };
   });
-  return store();
+  return write();
 }
 
 function toIgnoredResult(unit: IgnoredUnit, index: number): FolderUnitResult {

@@ -1,13 +1,14 @@
 import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT, type ImportPlan } from "../../../common/import-contracts.ts";
 import { createFolderImportReceipt, type FolderUnitResult } from "./folder-import-adapter.ts";
 import type { FolderImportSummary } from "./folder-import-jobs.ts";
+import type { FolderUnit } from "./folder-units.ts";
 
 /** Everything that a folder import knows of its units. */
 export interface FolderOutcomes {
   plan: ImportPlan;
-  /** The number of units to import. */
-  unitCount: number;
-  /** What became of these units so far. */
+  /** Those that are to be imported. */
+  units: readonly FolderUnit[];
+  /** What became of them so far. */
   results: FolderUnitResult[];
   /** What stays out was known before the import began. */
   ignored: readonly FolderUnitResult[];
@@ -16,7 +17,7 @@ export interface FolderOutcomes {
 }
 
 export function summarizeFolderImport(outcomes: FolderOutcomes, isCancelled: boolean): Required<FolderImportSummary> {
-  const { unitCount, results, ignored } = outcomes;
+  const { units, results, ignored } = outcomes;
   const receipt = createFolderImportReceipt(outcomes.plan, listForReceipt(outcomes), {
     status: isCancelled ? "cancelled" : "completed",
     cancelled: isCancelled,
@@ -26,7 +27,7 @@ export function summarizeFolderImport(outcomes: FolderOutcomes, isCancelled: boo
     ...count(outcomes),
     cancelled: isCancelled,
     processed: results.length,
-    remaining: Math.max(unitCount - results.length, 0),
+    remaining: units.length - results.length,
     receiptTotal: receipt.items.length,
     files: [...results, ...ignored],
     receipt,

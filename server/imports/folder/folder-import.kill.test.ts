@@ -56,7 +56,7 @@ test("a killed import leaves whole assets only, and importing again brings the r
       expect(tasks).not.toContain("running");
     },
   });
-  execFileSync(process.execPath, ["--input-type=module", "--eval", START_AND_IMPORT, "--", ...args]);
+  execFileSync(process.execPath, ["--eval", START_AND_IMPORT, "--", ...args]);
 
   const db = new Database(join(dataDir, "plivora.db"));
   const assets = db.prepare<[], { name: string; folder: string }>("SELECT name, folder FROM models").all();
