@@ -82,6 +82,10 @@ export const importPlan = {
       `${counted(count, "item")} will be ignored by the current incremental rule; source files stay unchanged.`,
     (count: Count) => `${grouped(count)} 个条目将按当前增量规则忽略，源文件保持不变。`,
   ],
+  "importPreflight.decisionUnsupported": [
+    (count: Count) => `${counted(count, "item")} can't be imported and will be ignored; source files stay unchanged.`,
+    (count: Count) => `${grouped(count)} 个条目无法导入，将被忽略，源文件保持不变。`,
+  ],
   "importPreflight.decisionReview": [
     (count: Count) =>
       counted(

@@ -18,7 +18,7 @@ let detectionTimer: ReturnType<typeof setTimeout> | undefined;
 export function initFolderPane(): void {
   folderInput()?.addEventListener("input", () => {
     Object.assign(dialogState, { duplicateDecisions: {}, grouping: "auto" }); // they were meant for other folders
-    if (!dialogState.isRunning) showFolderProgress(""); // the prompt has been followed
+    if (!dialogState.isRunning) forgetFolderReceipt(); // what stands there is about other folders
     recogniseSoon();
   });
 }
@@ -129,8 +129,12 @@ export function showFolderProgress(text: string, tone?: ProgressTone): void {
 
 export function showFolderReceipt(receipt: HTMLElement[]): void {
   byId("import-results")?.replaceChildren(...receipt);
+  const isDone = receipt.length > 0;
   const close = byId("import-folder-cancel-btn");
-  if (close) setLabel(close, receipt.length > 0 ? "common.close" : "common.cancel"); // an import that is done stays
+  if (close) setLabel(close, isDone ? "common.close" : "common.cancel"); // an import that is done stays
+  // "Review Import" would begin the same import again: it isn't what comes next.
+  close?.classList.toggle("btn-primary", isDone);
+  byId("import-folder-review-btn")?.classList.toggle("btn-primary", !isDone);
 }
 
 export function forgetFolderReceipt(): void {

@@ -5,7 +5,7 @@ import { createPageDialog } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import type { TargetProject } from "../dropped-items.ts";
 import { dialogState, endTurns, type ImportMode, takeTurn } from "./dialog-state.ts";
-import { forgetFolderReceipt, showEagleNotice } from "./folder-pane.ts";
+import { forgetFolderReceipt, markFolderReview, showEagleNotice } from "./folder-pane.ts";
 import { dropPreparedImports } from "./held-tickets.ts";
 
 const FIRST_CONTROLS: Record<ImportMode, string> = { upload: "upload-area", folder: "import-folder-input" };
@@ -58,6 +58,7 @@ export function requestCloseImportModal(): void {
 export function showImportMode(mode: ImportMode): void {
   dialogState.mode = mode;
   dialogState.plan = null;
+  if (!dialogState.isRunning) markFolderReview("ready"); // nobody waits any more for what was being looked at
   showPane(`import-${mode}-pane`);
   for (const tab of importTabs()) {
     const isSelected = tab.dataset.importTab === mode;

@@ -15,6 +15,7 @@ export interface PreflightItem {
   itemId: string;
   displayName: string;
   decision: string;
+  reason?: string | null;
   fileCount?: number;
   bytes?: number;
   existingAssetId?: string | null;

@@ -4,11 +4,12 @@ import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { showToast } from "../../shell/toast.ts";
 import { grouped } from "../../texts/wording.ts";
-import { dialogState, type GroupingStrategy, type ImportMode } from "../dialog/dialog-state.ts";
+import { dialogState, endTurns, type GroupingStrategy, type ImportMode } from "../dialog/dialog-state.ts";
 import { dropPreparedImports } from "../dialog/held-tickets.ts";
 import { leavePreflight, showPlanPane } from "../dialog/import-dialog.ts";
 import { failureReason } from "../failure-reason.ts";
 import type { FolderSourceSummary } from "../folder-sources.ts";
+import { isPassedOver } from "../runs/receipt-tally.ts";
 import type { DuplicateCandidate } from "./duplicate-candidates.ts";
 import { bindDuplicates, duplicateRow, keepFocusedChoice } from "./duplicate-rows.ts";
 import { type ImportPreflightView, PLAN_METRICS } from "./import-plan-view.ts";
@@ -38,6 +39,7 @@ let previewAgain: PlanDetails["previewAgain"];
 
 export function initPlanPage(): void {
   byId("preflight-back-btn")?.addEventListener("click", () => {
+    endTurns(); // a plan that is being built anew would come back
     dropPreparedImports();
     leavePreflight(dialogState.plan?.mode ?? "upload");
   });
@@ -172,15 +174,18 @@ function preflightRiskText(code: string): string {
 }
 
 const DECISIONS = [
-  { metric: "create", key: "importPreflight.decisionCreate", iconName: "plus" },
-  { metric: "reused", key: "importPreflight.decisionReuse", iconName: "link" },
-  { metric: "ignored", key: "importPreflight.decisionIgnore", iconName: "skip-forward" },
-  { metric: "review", key: "importPreflight.decisionReview", iconName: "triangle-alert" },
+  { decision: "create", key: "importPreflight.decisionCreate", iconName: "plus" },
+  { decision: "reused", key: "importPreflight.decisionReuse", iconName: "link" },
+  { decision: "passedOver", key: "importPreflight.decisionIgnore", iconName: "skip-forward" },
+  { decision: "unsupported", key: "importPreflight.decisionUnsupported", iconName: "skip-forward" },
+  { decision: "review", key: "importPreflight.decisionReview", iconName: "triangle-alert" },
 ] as const;
 
-function decisionLines({ totals }: ImportPreflightView): HTMLElement[] {
-  return DECISIONS.filter(({ metric }) => totals[metric] > 0).map(({ metric, key, iconName }) =>
-    line(metric === "review" ? "warn" : "", translate(key, totals[metric]), iconName),
+function decisionLines({ totals, items }: ImportPreflightView): HTMLElement[] {
+  const unsupported = items.filter((item) => item.decision === "ignored" && !isPassedOver(item)).length;
+  const counts = { ...totals, unsupported, passedOver: totals.ignored - unsupported };
+  return DECISIONS.filter(({ decision }) => counts[decision] > 0).map(({ decision, key, iconName }) =>
+    line(decision === "review" ? "warn" : "", translate(key, counts[decision]), iconName),
   );
 }
 

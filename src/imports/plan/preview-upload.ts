@@ -30,9 +30,8 @@ export async function previewUploadImport(isAutomatic = false): Promise<void> {
   showUploadStatus(translate("importPreflight.preparing"));
   dropPreparedImports();
   const previews = await previewChosen(files, isCurrent);
-  if (!isCurrent()) return;
-  markUploadReady();
-  if (!previews) return;
+  if (dialogState.uploadFiles === files) markUploadReady(); // also when the dialog was closed: the selection stays
+  if (!isCurrent() || !previews) return;
 
   holdTickets(ticketsOf(previews));
   showUploadStatus("");

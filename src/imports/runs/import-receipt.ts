@@ -7,6 +7,7 @@ import { closeImportModal, isImportModalOpen } from "../dialog/import-dialog.ts"
 import { failureReason } from "../failure-reason.ts";
 import { library } from "../library-access.ts";
 import {
+  isPassedOver,
   OUTCOMES,
   type Outcome,
   type OutcomeCounts,
@@ -105,11 +106,9 @@ function describeItem(item: ReceiptItem, outcome: ReturnType<typeof outcomeOf>):
   return outcome === "ignored" ? `${name} ${describeIgnored(item)}` : name;
 }
 
-/** Only the incremental mode passes over projects; other items are ignored for what they are. */
-function describeIgnored({ reason }: ReceiptItem): string {
-  if (reason === "unsupported_extension") return translate("settings.unsupportedFileSuffix");
-  const isPassedOver = !reason || reason === "incremental_existing_folder";
-  return isPassedOver ? translate("settings.ignoredItemSuffix") : "";
+function describeIgnored(item: ReceiptItem): string {
+  if (item.reason === "unsupported_extension") return translate("settings.unsupportedFileSuffix");
+  return isPassedOver(item) ? translate("settings.ignoredItemSuffix") : "";
 }
 
 async function viewExistingAsset(button: HTMLButtonElement): Promise<void> {

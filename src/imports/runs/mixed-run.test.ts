@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { LocalFileImportResult } from "../../shell/desktop-bridge.ts";
+import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
 import { openImportPage, press, textOf } from "../import-page-stand-in.ts";
 import { startMixedImport } from "../modal.ts";
 
@@ -54,4 +56,28 @@ test("a mix waits while it is paused, reports a source that fails, and keeps eac
     { folderPath: "/shop", confirmed: true, ...reference("folder:1") },
   ]);
   expect(textOf("import-results")).toContain("New 1 · Reused 0 · Ignored 0 · Needs review 0 · Failed 1");
+});
+
+test("a mix ends only after a file that the desktop has stopped waiting for", async () => {
+  const job = { status: "running" };
+  const { sentTo } = openImportPage({
+    "POST /api/import/classify-folders": { sources: [{ index: 0, kind: "folder" }] },
+    "POST /api/scan-preview": preview,
+    "POST /api/mixed-import/start": { runId: "r1", sources: [{ kind: "file", index: 0, sourceRef: "file:1" }] },
+    "GET /api/import-runs/r1": { status: "running" },
+    "GET /api/jobs/j1": () => job,
+    "POST /api/mixed-import/r1/finish": { status: "completed", items: [] },
+  });
+  const desktop = installDesktopBridge({
+    prepareLocalFileImport: async () => ({ ticketId: "t1", preflight: preview.preflight, sourceCount: 1 }),
+    executeLocalFileImport: async () => ({ pending: true, jobId: "j1" }) as LocalFileImportResult,
+  });
+  await startMixedImport([new File(["a"], "a.stl")], ["/shop"]);
+  press("preflight-confirm-btn");
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(sentTo("POST /api/mixed-import/r1/finish")).toEqual([]);
+  job.status = "done";
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(sentTo("POST /api/mixed-import/r1/finish")).toHaveLength(1);
+  desktop.remove();
 });

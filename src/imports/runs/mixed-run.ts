@@ -1,4 +1,5 @@
 import { apiClient } from "../../shell/api.ts";
+import type { ImportExecutionContext } from "../../shell/desktop-bridge.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { isProductPackFile } from "../chosen-files.ts";
@@ -156,14 +157,21 @@ async function importFile(
   const ticket = useTicket(tickets, file);
   const isProductPack = isProductPackFile(file);
   if (ticket) {
-    const execute = isProductPack ? runProductPackTicket : executeLocalImport;
-    await execute(ticket.id, { duplicateDecisions, ...composite });
+    const context = { duplicateDecisions, ...composite };
+    if (isProductPack) await runProductPackTicket(ticket.id, context);
+    else await executeToTheEnd(ticket.id, context);
     return;
   }
   const files = await encodeFiles([file]);
   const request = { collectionId, duplicateDecisions, ...composite };
   if (isProductPack) await apiClient.post("/api/product-pack/import", { ...files[0], ...request });
   else await apiClient.post("/api/assets/import", { mode: "separate", source: "local", files, ...request });
+}
+
+/** The desktop stops waiting after a while, as for a paused import. The run can't end before its sources have. */
+async function executeToTheEnd(ticketId: string, context: ImportExecutionContext): Promise<void> {
+  const { pending, jobId } = await executeLocalImport(ticketId, context);
+  if (pending) await followImportJob(jobId);
 }
 
 /** The run's items that wait for this source get its error; they would keep the run from ending. */

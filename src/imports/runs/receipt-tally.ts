@@ -67,6 +67,11 @@ export function receiptOfItems(items: ReceiptItem[]): Receipt {
   return { counts, items: items.map((item) => ({ ...item, status: item.status ?? "failed" })) };
 }
 
+/** Only the incremental mode passes over projects; other items are ignored for what they are. */
+export function isPassedOver({ reason }: { reason?: string | null }): boolean {
+  return !reason || reason === "incremental_existing_folder";
+}
+
 /** The first that fits wins. A cancelled import leaves items that it never reached: they are pending. */
 export function outcomeOf(item: ReceiptItem): Outcome | "pending" {
   const { status } = item;

@@ -1,0 +1,44 @@
+import { expect, test } from "vitest";
+import { openImportPage, press, textOf } from "../import-page-stand-in.ts";
+import { startFolderImport, startLocalFileImport } from "../modal.ts";
+
+test("a plan blames the incremental mode only for the projects that it passes over", async () => {
+  const items = [
+    { itemId: "1", displayName: "Lamp", decision: "ignored", reason: "incremental_existing_folder" },
+    { itemId: "2", displayName: "notes.xyz", decision: "ignored", reason: "unsupported_extension" },
+    { itemId: "3", displayName: "link", decision: "ignored", reason: "symbolic_link_not_followed" },
+  ];
+  openImportPage({
+    "POST /api/import/classify-folders": { sources: [{ index: 0, kind: "folder" }] },
+    "POST /api/scan-preview": { preflight: { preflightVersion: "v1", totals: { ignored: 3 }, items } },
+  });
+  await startFolderImport(["/shop"]);
+  const decisions = textOf("preflight-decisions");
+  expect(decisions).toContain("1 item will be ignored by the current incremental rule");
+  expect(decisions).toContain("2 items can't be imported");
+});
+
+const leaving = [
+  { pane: "folders", start: () => startFolderImport(["/shop"]), button: "import-folder-review-btn" },
+  { pane: "files", start: () => startLocalFileImport([new File(["a"], "a.stl")]), button: "upload-review-btn" },
+];
+for (const { pane, start, button } of leaving) {
+  test(`${pane} can be reviewed again after the dialog was closed in the middle of a review`, async () => {
+    let answer = (_: object) => {};
+    const late = new Promise<object>((resolve) => {
+      answer = resolve;
+    });
+    openImportPage({
+      "POST /api/import/classify-folders": { sources: [{ index: 0, kind: "folder" }] },
+      "POST /api/scan-preview": () => late,
+      "POST /api/assets/import-preflight": () => late,
+    });
+    const review = start();
+    await new Promise((resolve) => setTimeout(resolve, 20));
+    expect(document.getElementById(button)).toHaveProperty("disabled", true);
+    press("import-close-btn");
+    answer({ preflight: { preflightVersion: "v1", items: [] } });
+    await review;
+    expect(document.getElementById(button)).toHaveProperty("disabled", false);
+  });
+}
