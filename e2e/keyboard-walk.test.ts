@@ -61,7 +61,16 @@ test("a walk through the library by keyboard: every key does one thing, and the 
   await page.getByRole("dialog", { name: "Move to Trash" }).waitFor();
   await press("Escape");
   expect([await openLayers(), await page.locator(".asset-card.selected").count()]).toEqual([0, 1]);
+  const isPanelOpen = () => page.locator("#app-body.rp-open").count();
+  await press("Escape"); // the details, which came with the selection
+  expect([await isPanelOpen(), await page.locator(".asset-card.selected").count()]).toEqual([0, 1]);
   await press("Escape");
   expect([await page.locator(".asset-card").count(), await page.locator(".selected").count()]).toEqual([2, 0]);
+
+  await tabTo("Lamp");
+  await press("Enter");
+  await page.locator("#detail-name", { hasText: "Lamp" }).waitFor();
+  await press("Escape");
+  expect([await isPanelOpen(), await focused()]).toEqual([0, "Lamp"]);
   expect(problems).toEqual([]);
 });
