@@ -1,6 +1,7 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { openTestLibrary } from "../../testing/library.ts";
-import { createEmitEvent, createEventBus, type EventEnvelope } from "./event-bus.ts";
+import { createEmitEvent, createEventBus } from "./event-bus.ts";
+import type { EventEnvelope } from "./event-envelope.ts";
 
 test("subscribers of everything hear an event first, then those of its type, also when it can't be stored", () => {
   const db = openTestLibrary();

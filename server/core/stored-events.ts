@@ -1,6 +1,6 @@
 import type { Database } from "better-sqlite3";
 import { type StoredEvent, toPublicAssetEvent } from "../../common/asset-events.ts";
-import type { EventEnvelope } from "./event-bus.ts";
+import type { EventEnvelope } from "./event-envelope.ts";
 
 const STORED_FAMILIES = new Set(["model", "collection", "asset", "file", "agent", "system", "job"]);
 const KEPT_EVENTS = 5000;

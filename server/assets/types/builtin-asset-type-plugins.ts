@@ -1,4 +1,4 @@
-import type { IAssetTypePlugin } from "./asset-type-plugin-registry.ts";
+import type { IAssetTypePlugin } from "./asset-type-plugin.ts";
 
 const OFFICE = "application/vnd.openxmlformats-officedocument";
 

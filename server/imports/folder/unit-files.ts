@@ -1,5 +1,4 @@
 import type { AssetFileEntry } from "../../db/asset-record.ts";
-import type { ArchiveMember } from "./archive-members.ts";
 import { MAX_INLINE_ARCHIVE_INSPECTION_BYTES } from "./cover-choice.ts";
 import { extensionOf } from "./folder-inventory.ts";
 import type { ThreeMfDescription } from "./threemf-description.ts";
@@ -24,7 +23,7 @@ export interface UnitFiles extends ThreeMfDescription {
 export type PassCheckPoint = () => Promise<void>;
 
 /** Making a preview would mean to open what is too large for that. */
-export function isTooLargeToPreview(primary: UnitFileEntry, members: readonly ArchiveMember[] | null): boolean {
+export function isTooLargeToPreview(primary: UnitFileEntry, members: readonly { size: number }[] | null): boolean {
   const sizes = [primary, ...(members ?? [])].map(({ size }) => size);
   return (
     ["3mf", "zip"].includes(extensionOf(primary.name)) &&
