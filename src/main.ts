@@ -1,9 +1,7 @@
-import { ungroupCtxModel } from "./detail/asset-kits.ts";
-import { deleteModel } from "./detail/asset-trash.ts";
-import { detectInstalledSlicers, hasDefaultSlicer } from "./detail/default-slicer.ts";
-import { closeRightPanel, initDetail, navigateDetail, openDetail, openDetailById } from "./detail/detail.ts";
-import { renderFiles } from "./detail/detail-files.ts";
+import { ungroupCtxModel } from "./detail/actions/asset-kits.ts";
+import { analyzeCtxModel, initModelActions } from "./detail/actions/model-actions.ts";
 import { exportAssetsToComputer, exportCollection, initExportToComputer } from "./detail/export/export-to-computer.ts";
+import { renderFiles } from "./detail/files/detail-files.ts";
 import { initFolderRubberBand } from "./detail/folder-view/folder-marks.ts";
 import {
   getFolderViewAssetId,
@@ -11,10 +9,12 @@ import {
   leaveFolderView,
   openFolderView,
 } from "./detail/folder-view/folder-view.ts";
-import { openLightbox } from "./detail/lightbox.ts";
-import { analyzeCtxModel, initModelActions } from "./detail/model-actions.ts";
-import { setModelRating } from "./detail/rating.ts";
-import { canOpenInSlicer, openSlicerPopup } from "./detail/slicer-popup.ts";
+import { setModelRating } from "./detail/info/rating.ts";
+import { deleteModel } from "./detail/panel/asset-trash.ts";
+import { closeRightPanel, initDetail, navigateDetail, openDetail, openDetailById } from "./detail/panel/detail.ts";
+import { openLightbox } from "./detail/panel/lightbox.ts";
+import { detectInstalledSlicers, hasDefaultSlicer } from "./detail/slicer/default-slicer.ts";
+import { canOpenInSlicer, openSlicerPopup } from "./detail/slicer/slicer-popup.ts";
 import { openModal } from "./imports/dialog/import-dialog.ts";
 import { importDroppedItems } from "./imports/dropped-items.ts";
 import { initImportMenu } from "./imports/history/import-menu.ts";

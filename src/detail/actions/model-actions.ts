@@ -1,0 +1,136 @@
+import { apiClient } from "../../shell/api.ts";
+import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { errorMessage } from "../../shell/display-values.ts";
+import { byId } from "../../shell/element.ts";
+import { translate } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
+import type { Asset } from "../../shell/library-records.ts";
+import { showToast } from "../../shell/toast.ts";
+import { bindVersionButtons } from "../files/file-list-versions.ts";
+import { type AnalysisResult, renderAnalysisPanel } from "../info/analysis-panel.ts";
+import { detailApp } from "../panel/shown-asset.ts";
+import { openSlicerPopup } from "../slicer/slicer-popup.ts";
+import { initAssetKits } from "./asset-kits.ts";
+
+type ActionsApp = Pick<
+  AppContext,
+  "getModels" | "getCtxTargetId" | "getSelectedIds" | "fetchModels" | "renderLibrary" | "openDetail" | "hideCtxMenu"
+>;
+
+const MODEL_NAME = /\.(stl|3mf|obj)$/i;
+/** Until then a model has been read, drawn and taken as a cover. */
+const COVER_MS = 2500;
+/** Stands until the next notice. */
+const LASTING = 0;
+
+let app: ActionsApp = standBy;
+
+export function initModelActions(given: ActionsApp): void {
+  app = given;
+  initAssetKits(given);
+  bindVersionButtons();
+  byId("analyze-btn")?.addEventListener("click", () => void analyzeCurrentModel());
+}
+
+export function openSlicerForCtx(): void {
+  app.hideCtxMenu();
+  const asset = findModel(app.getCtxTargetId());
+  if (asset) openSlicerPopup(asset);
+}
+
+/** Opens one model after another, so that the viewer takes its picture, and counts those that have a cover then. */
+export async function runBulkCoverGen(): Promise<void> {
+  const candidates = app
+    .getModels()
+    .filter(({ cover, files = [] }) => !cover && files.some(({ localName }) => MODEL_NAME.test(localName ?? "")));
+  if (candidates.length === 0) {
+    showToast(translate("modelActions.allCoversExist"), "success");
+    return;
+  }
+  for (const [index, { id }] of candidates.entries()) {
+    await pageIsVisible();
+    showToast(`${index + 1}/${candidates.length}`, "info", LASTING);
+    await pause(0);
+    app.openDetail(id);
+    await pause(COVER_MS);
+    await app.fetchModels();
+  }
+  app.renderLibrary();
+  const withCover = candidates.filter(({ id }) => findModel(id)?.cover).length;
+  showToast(translate("modelActions.coverGenComplete", withCover), "success");
+}
+
+export async function runBulkAnalyze(): Promise<void> {
+  showToast(translate("modelActions.analyzingBtn"), "info", LASTING);
+  try {
+    const { analyzed = 0 } = await apiClient.post<{ analyzed?: number }>("/api/models/analyze-all", {});
+    await app.fetchModels();
+    app.renderLibrary();
+    showToast(translate("modelActions.doneFilesCount", analyzed), "success");
+  } catch (error) {
+    showToast(translate("modelActions.failedPrefix") + errorMessage(error), "error");
+  }
+}
+
+/** Measures the asset whose menu was opened last. */
+export async function analyzeCtxModel(): Promise<void> {
+  app.hideCtxMenu();
+  const id = app.getCtxTargetId();
+  if (id) {
+    await analyze(id, ({ dimensions, health }) => {
+      const { x, y, z } = dimensions!;
+      return `${x}×${y}×${z}mm · ${health?.status ?? ""}`;
+    });
+  }
+}
+
+async function analyzeCurrentModel(): Promise<void> {
+  const id = detailApp.getCurrentModelId();
+  const button = byId<HTMLButtonElement>("analyze-btn");
+  if (!id || !button) return;
+  button.disabled = true;
+  button.replaceChildren(icon("hourglass"));
+  await analyze(id, () => translate("modelActions.analysisComplete"));
+  button.disabled = false;
+  button.replaceChildren(icon("ruler"));
+}
+
+async function analyze(id: string, describe: (result: AnalysisResult) => string): Promise<void> {
+  try {
+    const result = await apiClient.post<AnalysisResult>(`/api/models/analyze/${encodeURIComponent(id)}`, {});
+    if (!result.valid || !result.dimensions) {
+      const reason = result.msg || result.error || translate("modelActions.unknownError");
+      showToast(translate("modelActions.analysisFailedPrefix") + reason, "error");
+      return;
+    }
+    showToast(describe(result), "success");
+    await app.fetchModels();
+    app.renderLibrary();
+    if (detailApp.getCurrentModelId() === id) renderAnalysisPanel(result);
+  } catch (error) {
+    showToast(translate("modelActions.analysisErrorPrefix") + errorMessage(error), "error");
+  }
+}
+
+function findModel(id: string | null): Asset | undefined {
+  return app.getModels().find((asset) => asset.id === id);
+}
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
+
+/** A hidden page draws nothing, and so could take no picture. */
+async function pageIsVisible(): Promise<void> {
+  while (document.hidden) {
+    await new Promise((done) => document.addEventListener("visibilitychange", done, { once: true }));
+  }
+}
+
+declare global {
+  interface Window {
+    openSlicerForCtx?: typeof openSlicerForCtx;
+    runBulkCoverGen?: typeof runBulkCoverGen;
+    runBulkAnalyze?: typeof runBulkAnalyze;
+    analyzeCtxModel?: typeof analyzeCtxModel;
+  }
+}
+Object.assign(window, { openSlicerForCtx, runBulkCoverGen, runBulkAnalyze, analyzeCtxModel });

@@ -1,0 +1,45 @@
+import { downloadFileUrl } from "../../shell/asset-addresses.ts";
+import { normalizeExtension } from "../../shell/format-registry.ts";
+import { translate } from "../../shell/i18n.ts";
+import type { Asset, AssetFile } from "../../shell/library-records.ts";
+
+/** A file of the library's own. */
+export type LocalFile = AssetFile & { localName: string };
+/** A file inside one of the library's archives. */
+export type ArchiveEntry = AssetFile & { archivePath: string };
+
+export function isLocalFile(file: AssetFile): file is LocalFile {
+  return Boolean(file.downloaded && file.localName) && !file.localName!.startsWith("._");
+}
+
+export function isArchiveEntry(file: AssetFile): file is ArchiveEntry {
+  return !isLocalFile(file) && Boolean(file.archivePath);
+}
+
+/** macOS puts a companion beside each file, whose name begins like this and which holds nothing to see. */
+export function isDotUnderscoreName(path: string): boolean {
+  return path.split(/[\\/]/).at(-1)!.startsWith("._");
+}
+
+export function fileDisplayPath({ localName, archivePath, name }: AssetFile): string {
+  return localName || archivePath?.split("::").at(-1) || name || "";
+}
+
+export function fileExtension(file: AssetFile): string {
+  return normalizeExtension(fileDisplayPath(file));
+}
+
+export function fileDisplayName(file: AssetFile): string {
+  return file.name || fileDisplayPath(file) || translate("detail.unnamedFile");
+}
+
+/** Names a file within its asset; empty for one that is only known by its address elsewhere. */
+export function fileKey({ downloaded, localName, archivePath }: AssetFile): string {
+  return (downloaded && localName) || archivePath || "";
+}
+
+/** Null for a file that hasn't been downloaded yet. */
+export function filePreviewUrl(asset: Asset, file: AssetFile): string | null {
+  if (isLocalFile(file)) return downloadFileUrl(asset, file.localName);
+  return isArchiveEntry(file) ? `/api/zip-entry?path=${encodeURIComponent(file.archivePath)}` : null;
+}

@@ -1,0 +1,112 @@
+import { splitThreeMf } from "../../preview/threemf-split.ts";
+import { fileTypeIconName } from "../../shell/asset-icons.ts";
+import { desktopBridge } from "../../shell/desktop-bridge.ts";
+import { confirmDialog } from "../../shell/dialogs.ts";
+import { formatBytes } from "../../shell/display-values.ts";
+import { byId, el } from "../../shell/element.ts";
+import { translate } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
+import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import { onFileAdded } from "../panel/shown-asset.ts";
+import {
+  fileDisplayName,
+  fileDisplayPath,
+  fileExtension,
+  isArchiveEntry,
+  isDotUnderscoreName,
+  isLocalFile,
+} from "./asset-files.ts";
+import { dragAssetFile, preExtractEntry } from "./file-drag.ts";
+import { previewAssetFile } from "./file-preview.ts";
+import { downloadRemoteFile } from "./remote-download.ts";
+
+onFileAdded(renderFiles);
+
+/** Lists the files of an asset, with what can be done with each. */
+export function renderFiles(asset: Asset): void {
+  const files = (asset.files ?? []).filter((file) => !isDotUnderscoreName(fileDisplayPath(file)));
+  const rows = files.map((file) => createFileRow(asset, file));
+  byId("file-list")?.replaceChildren(
+    ...(rows.length > 0 ? rows : [el("p", { className: "hint" }, translate("detail.noFiles"))]),
+  );
+}
+
+function createFileRow(asset: Asset, file: AssetFile): HTMLElement {
+  const name = fileDisplayName(file);
+  const isHere = isLocalFile(file) || isArchiveEntry(file);
+  const row = el(
+    "div",
+    { className: "file-row", draggable: isHere },
+    icon(fileTypeIconName(name)),
+    el("button", { type: "button", className: "cut", dir: "auto", title: name }, name),
+    el("span", { className: isArchiveEntry(file) ? "meta num zip-inner" : "meta num" }, describeFile(file)),
+    createAction(asset, file),
+  );
+  row.addEventListener("click", ({ target }) => {
+    if ((target as Element).closest(".action")) return;
+    selectRow(row);
+    previewAssetFile(asset, file);
+  });
+  row.addEventListener("contextmenu", (event) => {
+    event.preventDefault();
+    openFileMenu(asset, file);
+  });
+  if (isArchiveEntry(file)) row.addEventListener("mousedown", () => void preExtractEntry(file.archivePath));
+  if (isHere) row.addEventListener("dragstart", (event) => dragRow(event, asset, file));
+  return row;
+}
+
+function describeFile(file: AssetFile): string {
+  if (isLocalFile(file)) return formatBytes(file.size);
+  if (isArchiveEntry(file)) return [formatBytes(file.size), "ZIP"].filter(Boolean).join(" · ");
+  return translate("detail.notDownloaded");
+}
+
+function createAction(asset: Asset, file: AssetFile): HTMLButtonElement | null {
+  if (!file.downloaded && file.url) {
+    const button = el(
+      "button",
+      { type: "button", className: "btn btn-quiet btn-small action" },
+      translate("detail.downloadBtn"),
+    );
+    button.addEventListener("click", () => void downloadRemoteFile(asset.id, file, button));
+    return button;
+  }
+  if (!isLocalFile(file) || fileExtension(file) !== "3mf") return null;
+  const title = translate("detail.split3mfTitle");
+  const button = el("button", { type: "button", className: "icon-btn action", title }, icon("box"));
+  button.addEventListener("click", () => void askAndSplit(asset, file.localName, button));
+  return button;
+}
+
+async function askAndSplit({ id, folder }: Asset, localName: string, button: HTMLButtonElement): Promise<void> {
+  if (!(await confirmDialog(translate("confirmSplit3mf"), { title: translate("splitPartsTitle") }))) return;
+  button.disabled = true;
+  button.replaceChildren(icon("hourglass"));
+  await splitThreeMf(id, folder ? `${folder}/${localName}` : localName);
+  button.disabled = false;
+  button.replaceChildren(icon("box"));
+}
+
+function selectRow(row: HTMLElement): void {
+  for (const other of row.parentElement?.querySelectorAll(".selected") ?? []) other.classList.remove("selected");
+  row.classList.add("selected");
+}
+
+function dragRow(event: DragEvent, asset: Asset, file: AssetFile): void {
+  if (isLocalFile(file)) console.info("[Drag] local file:", file.localName, "folder:", asset.folder);
+  dragAssetFile(event, asset, file);
+}
+
+/** The desktop's own menu; a browser has none for files. */
+function openFileMenu({ id, folder }: Asset, file: AssetFile): void {
+  const bridge = desktopBridge();
+  if (!bridge?.popupFileMenu) return;
+  void bridge.popupFileMenu({
+    archivePath: isArchiveEntry(file) ? file.archivePath : undefined,
+    localName: isLocalFile(file) ? file.localName : null,
+    folder: folder || null,
+    is3mf: fileExtension(file) === "3mf",
+    modelId: id,
+  });
+}

@@ -1,0 +1,100 @@
+import { currentPreview } from "../../preview/current-preview.ts";
+import { offerDownload } from "../../preview/drag-out.ts";
+import { hideImageArea, showPicture, showPlaceholder } from "../../preview/image-area.ts";
+import { showMediaPreview } from "../../preview/media-preview.ts";
+import { previewUrlExtension } from "../../preview/preview-address.ts";
+import { clearViewerObject, resetViewer } from "../../preview/viewer.ts";
+import { assetCoverUrl, imageFileUrl } from "../../shell/asset-addresses.ts";
+import { byId } from "../../shell/element.ts";
+import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import { onFileAdded, preferSlicerFile } from "../panel/shown-asset.ts";
+import {
+  fileDisplayName,
+  fileDisplayPath,
+  fileExtension,
+  filePreviewUrl,
+  isArchiveEntry,
+  isDotUnderscoreName,
+} from "./asset-files.ts";
+import { createFileCard } from "./file-cards.ts";
+import { dragEntry, preExtractEntry } from "./file-drag.ts";
+
+const IMAGE_FORMATS: ReadonlySet<string> = new Set(["jpg", "jpeg", "png", "webp", "gif", "bmp", "svg"]);
+
+interface GalleryImage {
+  source: string;
+  name: string;
+  /** For a picture inside an archive. */
+  archivePath?: string;
+}
+
+onFileAdded(renderGallery);
+
+/** Shows the pictures of an asset, if it has any. */
+export function renderGallery(asset: Asset): void {
+  const images = galleryImagesOf(asset);
+  const section = byId("images-section");
+  if (section) section.hidden = images.length === 0;
+  byId("image-gallery")?.replaceChildren(...images.map(createImageCard));
+}
+
+/** Each picture once, however many names it has: the cover first, then the asset's own pictures and its files. */
+function galleryImagesOf(asset: Asset): GalleryImage[] {
+  const cover = asset.cover ? [{ source: assetCoverUrl(asset)!, name: asset.cover }] : [];
+  const own = (asset.images ?? []).map(imageName).filter(Boolean);
+  const images: GalleryImage[] = [
+    ...cover,
+    ...own.map((name) => ({ source: imageFileUrl(asset, name), name })),
+    ...(asset.files ?? []).filter(isImageFile).flatMap((file) => {
+      const source = filePreviewUrl(asset, file);
+      const archivePath = isArchiveEntry(file) ? file.archivePath : undefined;
+      return source ? [{ source, name: fileDisplayName(file), archivePath }] : [];
+    }),
+  ];
+  const known = new Set<string>();
+  return images.filter(({ source }) => !known.has(source) && known.add(source));
+}
+
+/** Older imports kept a record for each picture. */
+function imageName(image: unknown): string {
+  if (typeof image === "string") return image;
+  const { url, localPath, name } = (image ?? {}) as { url?: string; localPath?: string; name?: string };
+  return url || localPath || name || "";
+}
+
+function isImageFile(file: AssetFile): boolean {
+  return !isDotUnderscoreName(fileDisplayPath(file)) && IMAGE_FORMATS.has(fileExtension(file));
+}
+
+function createImageCard(image: GalleryImage, index: number): HTMLElement {
+  const { source, name, archivePath } = image;
+  return createFileCard({
+    name,
+    label: previewUrlExtension(source).toUpperCase(),
+    pictures: [source],
+    isActive: index === 0,
+    onOpen: () => {
+      preferSlicerFile(null);
+      showImageInViewer(source);
+    },
+    onPress: () => archivePath && void preExtractEntry(archivePath),
+    onDrag: (event) => (archivePath ? dragEntry(event, archivePath) : offerDownload(event, { name, url: source })),
+  });
+}
+
+function showImageInViewer(url: string): void {
+  if (previewUrlExtension(url) === "svg") {
+    showMediaPreview(url, "svg"); // archives hand drawings out without their type, which a picture needs
+    return;
+  }
+  resetViewer();
+  clearViewerObject();
+  const dragButton = byId("ctrl-drag");
+  if (dragButton) dragButton.hidden = true;
+  const { signal } = currentPreview();
+  showPicture(url, () => !signal.aborted).catch(() => {
+    if (signal.aborted) return;
+    hideImageArea();
+    showPlaceholder();
+  });
+}

@@ -1,0 +1,36 @@
+import { showMediaPreview } from "../../preview/media-preview.ts";
+import { loadModelPreviewWithCover } from "../../preview/viewer-cover.ts";
+import { downloadFileUrl } from "../../shell/asset-addresses.ts";
+import { viewable3dExtensions } from "../../shell/format-registry.ts";
+import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import { detailApp, findDetailAsset, preferSlicerFile } from "../panel/shown-asset.ts";
+import { fileExtension, filePreviewUrl, isLocalFile } from "./asset-files.ts";
+
+/** Shows a file of the open asset in the viewer; one that hasn't been downloaded can't be shown. */
+export function previewAssetFile(asset: Asset, file: AssetFile): void {
+  preferSlicerFile(isLocalFile(file) ? file.localName : null);
+  const url = filePreviewUrl(asset, file);
+  if (!url) return;
+  const extension = fileExtension(file);
+  if (viewable3dExtensions.has(extension)) previewModel(url, asset.id);
+  else showMediaPreview(url, extension);
+}
+
+/** For plug-ins: shows a downloaded file. */
+function previewFile(localName: string, assetId: string): void {
+  if (detailApp.getCurrentModelId() === assetId) preferSlicerFile(localName);
+  const asset = findDetailAsset(assetId) ?? { id: assetId, name: "", tags: [] };
+  previewModel(downloadFileUrl(asset, localName), assetId);
+}
+
+/** An asset without a cover gets the picture of the model. It may have got one since its files were listed. */
+function previewModel(url: string, assetId: string): void {
+  loadModelPreviewWithCover(url, findDetailAsset(assetId)?.cover ? null : assetId);
+}
+
+declare global {
+  interface Window {
+    previewFile?: typeof previewFile;
+  }
+}
+window.previewFile = previewFile;

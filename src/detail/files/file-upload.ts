@@ -1,0 +1,95 @@
+import { fileToBase64 } from "../../imports/file-contents.ts";
+import { loadModelPreview } from "../../preview/viewer.ts";
+import { apiClient } from "../../shell/api.ts";
+import { downloadFileUrl } from "../../shell/asset-addresses.ts";
+import { el } from "../../shell/element.ts";
+import { normalizeExtension, viewable3dExtensions } from "../../shell/format-registry.ts";
+import { translate } from "../../shell/i18n.ts";
+import type { Asset } from "../../shell/library-records.ts";
+import { showToast } from "../../shell/toast.ts";
+import { detailApp, findDetailAsset, noteAddedFile, preferSlicerFile } from "../panel/shown-asset.ts";
+
+interface UploadAnswer {
+  success?: boolean;
+  localName?: string;
+  /** Another asset holds the same content. */
+  duplicate?: boolean;
+  dupeOfName?: string;
+}
+
+/** Adds a 3D file to an asset and shows it there. */
+export async function uploadDetailFile(file: File, asset = openAsset()): Promise<void> {
+  if (!asset) return;
+  const { success, localName, duplicate, dupeOfName } = await sendFile(asset.id, file);
+  if (success && localName) {
+    const isStillOpen = detailApp.getCurrentModelId() === asset.id;
+    if (isStillOpen) preferSlicerFile(localName);
+    noteAddedFile(asset.id, { name: file.name, downloaded: true, localName, size: file.size });
+    if (isStillOpen) loadModelPreview(downloadFileUrl(asset, localName));
+  } else if (duplicate) {
+    showToast(translate("detail.uploadDuplicateToast", dupeOfName || translate("modal.none")), "error");
+  } else {
+    showToast(translate("detail.uploadFailedToast"), "error");
+  }
+}
+
+async function sendFile(assetId: string, file: File): Promise<UploadAnswer> {
+  try {
+    const data = await fileToBase64(file);
+    const path = `/api/models/${encodeURIComponent(assetId)}/upload`;
+    return await apiClient.post<UploadAnswer>(path, { filename: file.name, data });
+  } catch {
+    return {};
+  }
+}
+
+/** The last card of the strip: it lets the user choose files. */
+export function createAddCard(): HTMLElement {
+  const card = el(
+    "button",
+    { type: "button", className: "file-card add", title: translate("detail.addFileTitle") },
+    el("div", { className: "box" }, "+"),
+    el("div", { className: "cut" }, translate("detail.addFile")),
+  );
+  card.addEventListener("click", chooseFiles);
+  return card;
+}
+
+function chooseFiles(): void {
+  const accept = [...viewable3dExtensions].map((extension) => `.${extension}`).join();
+  const picker = el("input", { type: "file", multiple: true, accept });
+  picker.addEventListener("change", () => void uploadAll(picker.files ?? []));
+  picker.click();
+}
+
+/** Lets the user drop files on an element, which stays while its content is drawn anew. */
+export function takeDroppedFiles(target: HTMLElement): void {
+  target.ondragover = (event) => {
+    if (!event.dataTransfer?.types.includes("Files")) return;
+    event.preventDefault();
+    target.classList.add("dragover");
+  };
+  target.ondragleave = ({ relatedTarget }) => {
+    if (!target.contains(relatedTarget as Node | null)) target.classList.remove("dragover");
+  };
+  target.ondrop = (event) => {
+    target.classList.remove("dragover");
+    const dropped = [...(event.dataTransfer?.files ?? [])];
+    if (dropped.length === 0) return;
+    event.preventDefault();
+    const models = dropped.filter(({ name }) => viewable3dExtensions.has(normalizeExtension(name)));
+    const ignored = dropped.length - models.length;
+    if (ignored > 0) showToast(translate("detail.ignoredNon3dToast", ignored), "error");
+    void uploadAll(models);
+  };
+}
+
+/** One after another, since each is held in memory as a whole. The user may open another asset meanwhile. */
+async function uploadAll(files: Iterable<File>): Promise<void> {
+  const asset = openAsset();
+  for (const file of files) await uploadDetailFile(file, asset);
+}
+
+function openAsset(): Asset | null {
+  return findDetailAsset(detailApp.getCurrentModelId());
+}

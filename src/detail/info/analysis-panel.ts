@@ -1,0 +1,44 @@
+import { currentLocale } from "../../shell/date-texts.ts";
+import { byId, el } from "../../shell/element.ts";
+import { translate } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
+import type { Asset } from "../../shell/library-records.ts";
+
+/** What the server says of a model's geometry. */
+export interface AnalysisResult extends Pick<Asset, "dimensions" | "volumeCm3" | "triangles" | "health"> {
+  valid?: boolean;
+  msg?: string;
+  error?: string;
+}
+
+const SPACES = "\u00a0\u00a0\u00a0";
+
+export function renderAnalysisPanel({ dimensions, volumeCm3, triangles, health }: AnalysisResult): void {
+  const section = byId("file-info-section");
+  if (!section || !dimensions) return;
+  const { x, y, z } = dimensions;
+  const triangleCount = triangles ? triangles.toLocaleString(currentLocale()) : "—";
+  byId("file-info-content")?.replaceChildren(
+    el("p", {}, [`X: ${x} mm`, `Y: ${y} mm`, `Z: ${z} mm`].join(SPACES)),
+    el(
+      "p",
+      {},
+      `${translate("modelActions.volumeLabel")}: ${volumeCm3 ?? "—"} cm³${SPACES}`,
+      `${translate("modelActions.trianglesLabel")}: ${triangleCount}`,
+    ),
+    el("p", {}, `${translate("modelActions.healthLabel")}: `, describeHealth(health)),
+  );
+  section.hidden = false;
+}
+
+export function hideAnalysisPanel(): void {
+  const section = byId("file-info-section");
+  if (section) section.hidden = true;
+}
+
+function describeHealth(health: Asset["health"]): HTMLElement {
+  const issues = health?.issues ?? [];
+  if (issues.length === 0) return el("span", { style: "color: var(--ok)" }, translate("modelActions.noIssues"));
+  const colour = health?.status === "error" ? "var(--danger)" : "var(--warn)";
+  return el("span", { style: `color: ${colour}` }, icon("triangle-alert", 14), " ", issues.join(", "));
+}

@@ -1,0 +1,41 @@
+import type { AppContext } from "../../shell/app-context.ts";
+import { errorMessage } from "../../shell/display-values.ts";
+import { byId, el } from "../../shell/element.ts";
+import { translate } from "../../shell/i18n.ts";
+import type { Asset } from "../../shell/library-records.ts";
+import { showToast } from "../../shell/toast.ts";
+import { detailApp, findDetailAsset } from "../panel/shown-asset.ts";
+import { saveAssetChange } from "./asset-changes.ts";
+
+let getCollections: AppContext["getCollections"] = () => [];
+
+export function bindCollectionSelect(app: Pick<AppContext, "getCollections" | "renderSidebar">): void {
+  getCollections = app.getCollections;
+  const select = byId<HTMLSelectElement>("model-collection-select");
+  select?.addEventListener("change", () => {
+    const asset = findDetailAsset(detailApp.getCurrentModelId());
+    if (asset) void moveToCollection(asset, select.value || null, app.renderSidebar);
+  });
+}
+
+export function renderCollectionSelect(asset: Asset): void {
+  const select = byId<HTMLSelectElement>("model-collection-select");
+  if (!select) return;
+  select.replaceChildren(
+    el("option", { value: "" }, translate("detail.uncategorized")),
+    ...getCollections().map(({ id, name }) => el("option", { value: id }, name)),
+  );
+  select.value = asset.collectionId ?? "";
+}
+
+async function moveToCollection(asset: Asset, collectionId: string | null, renderSidebar: () => void): Promise<void> {
+  try {
+    await saveAssetChange(asset.id, { collectionId });
+  } catch (error) {
+    showToast(errorMessage(error), "error");
+    if (detailApp.getCurrentModelId() === asset.id) renderCollectionSelect(asset);
+    return;
+  }
+  asset.collectionId = collectionId;
+  renderSidebar();
+}

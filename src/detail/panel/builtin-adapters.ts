@@ -1,0 +1,117 @@
+import { hideImageArea, showPicture, showPlaceholder } from "../../preview/image-area.ts";
+import { showMediaPreview } from "../../preview/media-preview.ts";
+import { clearViewerObject, loadModelPreview, resetViewer } from "../../preview/viewer.ts";
+import { captureViewerCover } from "../../preview/viewer-cover.ts";
+import { assetCoverUrl } from "../../shell/asset-addresses.ts";
+import { previewable3dExtensions, viewable3dExtensions } from "../../shell/format-registry.ts";
+import { translate } from "../../shell/i18n.ts";
+import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import {
+  fileExtension,
+  filePreviewUrl,
+  isArchiveEntry,
+  isDotUnderscoreName,
+  isLocalFile,
+} from "../files/asset-files.ts";
+import { type DetailAdapter, registerDetailAdapter } from "./detail-adapters.ts";
+
+/** Of several files that aren't models, the first of the first group that occurs is shown. */
+const MEDIA_GROUPS: readonly (readonly string[])[] = [
+  ["jpg", "jpeg", "png", "gif", "webp", "svg", "bmp", "psd", "psb", "exr"],
+  ["mp4", "webm", "mov", "mkv", "avi", "m4v"],
+  ["pdf"],
+  ["mp3", "wav", "ogg", "flac", "aac", "m4a"],
+];
+
+let areRegistered = false;
+
+export function registerBuiltinDetailAdapters(): void {
+  if (areRegistered) return;
+  areRegistered = true;
+  for (const adapter of [model3dDetailAdapter, mediaDetailAdapter, fallbackDetailAdapter]) {
+    registerDetailAdapter(adapter);
+  }
+}
+
+const model3dDetailAdapter: DetailAdapter = {
+  id: "3d-model",
+  label: "3D Model",
+  priority: 80,
+  canHandle: (asset, files) => asset.assetType === "3d_model" || findViewableModel(files) !== undefined,
+  render(_container, asset) {
+    const files = asset.files ?? [];
+    const model = findViewableModel(files);
+    // Of a format that can't be drawn, the viewer at least says whose files these are.
+    const file = model ?? files.find((candidate) => isLocalFile(candidate) && is3dFormat(candidate));
+    const url = file && filePreviewUrl(asset, file);
+    if (!url) showCover(asset);
+    else if (!model) loadModelPreview(url);
+    else showModel(asset, url);
+  },
+};
+
+const mediaDetailAdapter: DetailAdapter = {
+  id: "media",
+  label: translate("mediaPreview.label"),
+  priority: 40,
+  canHandle: ({ assetType }, files) =>
+    assetType !== "3d_model" && assetType !== "product" && findMediaFile(files) !== undefined,
+  render(_container, asset) {
+    const file = findMediaFile(asset.files ?? []);
+    const url = file && filePreviewUrl(asset, file);
+    if (url) showMediaPreview(url, fileExtension(file));
+  },
+};
+
+/** Leaves what the panel has put there: the cover, or the hint. */
+const fallbackDetailAdapter: DetailAdapter = {
+  id: "fallback",
+  label: translate("fallbackPreview.label"),
+  priority: -9999,
+  canHandle: () => true,
+  render(container) {
+    container.dataset.previewAdapter = "fallback";
+  },
+};
+
+function showModel(asset: Asset, url: string): void {
+  loadModelPreview(
+    url,
+    () => {
+      if (!asset.cover) captureViewerCover(asset.id, url);
+    },
+    () => showCover(asset, translate("viewer.modelLoadFailed")),
+  );
+}
+
+function showCover(asset: Asset, textWithoutCover?: string): void {
+  resetViewer();
+  clearViewerObject();
+  const showText = () => {
+    hideImageArea();
+    showPlaceholder(textWithoutCover);
+  };
+  const cover = assetCoverUrl(asset);
+  if (cover) showPicture(cover).catch(showText);
+  else showText();
+}
+
+/** The library's own files come before those in archives. */
+function findViewableModel(files: readonly AssetFile[]): AssetFile | undefined {
+  const isViewable = (file: AssetFile) => viewable3dExtensions.has(fileExtension(file));
+  const isSeenEntry = (file: AssetFile) => isArchiveEntry(file) && !isDotUnderscoreName(file.archivePath);
+  return (
+    files.find((file) => isLocalFile(file) && isViewable(file)) ??
+    files.find((file) => isSeenEntry(file) && isViewable(file))
+  );
+}
+
+function findMediaFile(files: readonly AssetFile[]): AssetFile | undefined {
+  const candidates = files.filter((file) => isLocalFile(file) && !is3dFormat(file));
+  const group = MEDIA_GROUPS.find((extensions) => candidates.some((file) => extensions.includes(fileExtension(file))));
+  return group ? candidates.find((file) => group.includes(fileExtension(file))) : candidates[0];
+}
+
+function is3dFormat(file: AssetFile): boolean {
+  return previewable3dExtensions.has(fileExtension(file));
+}

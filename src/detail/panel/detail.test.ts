@@ -1,0 +1,127 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import page from "../../../index.html?raw";
+import { standBy } from "../../shell/app-context.ts";
+import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
+import { closeRightPanel, initDetail, navigateDetail, openDetail, openDetailById } from "./detail.ts";
+import { pickDetailAdapter, registerDetailAdapter } from "./detail-adapters.ts";
+
+vi.mock("../../preview/viewer.ts", () => ({ loadModelPreview() {}, resetViewer() {}, clearViewerObject() {} }));
+vi.mock("../files/file-thumbnails.ts", () => ({
+  cancelFileThumbnails() {},
+  queueFileThumbnails() {},
+  fileThumbnailUrl: () => "",
+}));
+
+let openId: string | null;
+let models: Asset[];
+let requests: { call: string; body: Record<string, unknown> }[];
+/** Answers to come; what isn't listed is answered at once with an empty record. */
+let answers: Record<string, () => Promise<unknown>>;
+
+beforeEach(() => {
+  document.body.innerHTML = /<body[^>]*>([\s\S]*)<\/body>/.exec(page)![1]!;
+  openId = null;
+  requests = [];
+  answers = {};
+  models = ["a", "b", "c"].map((id) => ({ id, name: id.toUpperCase(), tags: ["Old"], notes: `notes of ${id}` }));
+  vi.stubGlobal("fetch", async (path: string, { method = "GET", body = "{}" }: RequestInit = {}) => {
+    const call = `${method} ${path}`;
+    requests.push({ call, body: JSON.parse(String(body)) });
+    return Response.json((await answers[call]?.()) ?? {});
+  });
+  initDetail({
+    ...standBy,
+    getModels: () => models,
+    sortedFiltered: () => models,
+    getCurrentModelId: () => openId,
+    setCurrentModelId: (id) => (openId = id),
+  });
+});
+
+const field = <Kind extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as Kind;
+const changes = () => requests.filter(({ call }) => call.startsWith("PATCH")).map(({ call, body }) => [call, body]);
+const isOpen = () => field("app-body").classList.contains("rp-open");
+
+function type(id: string, text: string, key?: string) {
+  field(id).value = text;
+  field(id).dispatchEvent(key ? new KeyboardEvent("keydown", { key }) : new Event("input"));
+}
+
+test("notes that were just typed are sent for their own asset when another one is opened, and on closing", () => {
+  openDetail("a");
+  type("model-notes", "for a");
+  openDetail("b");
+  expect(field("model-notes").value).toBe("notes of b");
+  type("model-notes", "for b");
+  closeRightPanel();
+  expect(changes()).toEqual([
+    ["PATCH /api/models/a", { notes: "for a" }],
+    ["PATCH /api/models/b", { notes: "for b" }],
+  ]);
+});
+
+test("two quick changes of the tags both stay, and a late answer is not drawn on another asset", async () => {
+  openDetail("a");
+  let answerFirst = () => {};
+  answers["PATCH /api/models/a"] = () => new Promise<void>((done) => (answerFirst = done));
+  type("add-tag-input", "one", "Enter");
+  type("add-tag-input", "two", "Enter");
+  openDetail("b");
+  await vi.waitFor(() => expect(changes()).toHaveLength(1));
+  answers = {};
+  answerFirst();
+  await vi.waitFor(() => expect(models[0]!.tags).toEqual(["Old", "one", "two"]));
+  expect(changes().map(([, body]) => body)).toEqual([{ tags: ["Old", "one"] }, { tags: ["Old", "one", "two"] }]);
+  expect(field("tag-editor").textContent).toBe("Old");
+});
+
+test("an asset that isn't loaded is read with its tags as they are, unless the user has gone on meanwhile", async () => {
+  answers["GET /api/models/far"] = async () => ({ id: "far", name: "Far", tags: ["small"] });
+  answers["POST /api/models/export-resolve"] = async () => ({ models: [{ id: "far", tags: ["Small"] }] });
+  expect(await openDetailById("far")).toBe(true);
+  expect([field("detail-name").textContent, field("tag-editor").textContent]).toEqual(["Far", "Small"]);
+  closeRightPanel();
+  const late = openDetailById("far");
+  openDetail("a");
+  expect([await late, field("detail-name").textContent]).toEqual([false, "A"]);
+});
+
+test("the arrow keys lead through the list and stop at its ends", () => {
+  openDetail("b");
+  navigateDetail(1);
+  navigateDetail(1);
+  expect(openId).toBe("c");
+  navigateDetail(-5);
+  expect(openId).toBe("c");
+});
+
+test("an adapter that refuses to be left keeps its asset open, but a broken one lets go", () => {
+  let mayLeave: () => boolean = () => false;
+  const adapter = { id: "stubborn", label: "", priority: 200, canHandle: ({ id }: Asset) => id === "a" };
+  registerDetailAdapter({ ...adapter, render() {}, canLeave: () => mayLeave() });
+  openDetail("a");
+  expect([openDetail("b"), closeRightPanel(), openId, isOpen()]).toEqual([false, false, "a", true]);
+  expect(openDetail("a")).toBe(true);
+  mayLeave = () => {
+    throw new Error("broken");
+  };
+  expect([closeRightPanel(), openId, isOpen()]).toEqual([true, null, false]);
+});
+
+const local = (localName: string): AssetFile => ({ name: localName, localName, downloaded: true });
+const choices: [what: string, assetType: string, files: AssetFile[], adapter: string][] = [
+  ["a model without files", "3d_model", [], "3d-model"],
+  ["a picture with a model beside it", "image", [local("a.png"), local("a.stl")], "3d-model"],
+  ["a model inside an archive", "archive", [{ name: "a", archivePath: "x.zip::kit/a.stl" }], "3d-model"],
+  ["a companion file of macOS", "other", [local("._a.stl")], "fallback"],
+  ["a text", "other", [local("a.txt")], "media"],
+  ["a file that isn't here yet", "other", [{ name: "a.png", url: "https://example.org/a.png" }], "fallback"],
+  ["a product's picture", "product", [local("a.png")], "fallback"],
+];
+for (const [what, assetType, files, adapter] of choices) {
+  test(`${what} is shown by the ${adapter} adapter`, () => {
+    registerBuiltinDetailAdapters();
+    expect(pickDetailAdapter({ id: "x", name: "", tags: [], assetType, files }, files)?.id).toBe(adapter);
+  });
+}

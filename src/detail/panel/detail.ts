@@ -1,0 +1,250 @@
+import { revealAssetCard } from "../../library/grid/render-library.ts";
+import { hideImageArea, removeMediaElement, showPicture, showPlaceholder } from "../../preview/image-area.ts";
+import { clearViewerObject, resetViewer } from "../../preview/viewer.ts";
+import { apiClient } from "../../shell/api.ts";
+import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { assetCoverUrl } from "../../shell/asset-addresses.ts";
+import { desktopBridge } from "../../shell/desktop-bridge.ts";
+import { byId } from "../../shell/element.ts";
+import { translate } from "../../shell/i18n.ts";
+import { createLateAnswerGuard } from "../../shell/late-answers.ts";
+import type { Asset } from "../../shell/library-records.ts";
+import { showToast } from "../../shell/toast.ts";
+import { renderFiles } from "../files/detail-files.ts";
+import { renderGallery } from "../files/detail-gallery.ts";
+import { loadVersionList } from "../files/file-list-versions.ts";
+import { cancelFileThumbnails } from "../files/file-thumbnails.ts";
+import { renderModelFileStrip } from "../files/model-file-strip.ts";
+import { hideAnalysisPanel, renderAnalysisPanel } from "../info/analysis-panel.ts";
+import { renderAssetMeta, renderAssetTypeBadge, renderAssetTypeSection } from "../info/asset-info.ts";
+import { bindAssetNotes, renderNotes, saveNotesNow } from "../info/asset-notes.ts";
+import { bindCollectionSelect, renderCollectionSelect } from "../info/collection-select.ts";
+import { bindRating, renderRatingStars } from "../info/rating.ts";
+import { bindTagEditor, renderTagEditor } from "../info/tag-editor.ts";
+import { bindSourceHealth, checkSourceHealth } from "../source/source-health.ts";
+import { detailModuleKind } from "./asset-kind.ts";
+import { initAssetTrash } from "./asset-trash.ts";
+import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
+import { canLeaveDetailAdapter, destroyDetailAdapter, renderDetailAdapter } from "./detail-adapters.ts";
+import { bindDetailHeader, renderDetailHeader } from "./detail-header.ts";
+import { bindDetailTabs, selectDetailTab } from "./detail-tabs.ts";
+import { bindPanelSize, leaveFullscreen } from "./panel-size.ts";
+import { connectDetail, findDetailAsset, holdDetailAsset } from "./shown-asset.ts";
+
+type DetailPanelApp = Pick<
+  AppContext,
+  | "getModels"
+  | "getCurrentModelId"
+  | "setCurrentModelId"
+  | "fetchModels"
+  | "renderLibrary"
+  | "renderSidebar"
+  | "getCollections"
+  | "trackHistory"
+  | "sortedFiltered"
+>;
+
+/** What the panel shows, for plug-ins to read. */
+interface PluginView {
+  view: string;
+  selectedModelId: string | null;
+}
+
+let app: DetailPanelApp = standBy;
+const openings = createLateAnswerGuard();
+
+export function initDetail(given: DetailPanelApp): void {
+  app = given;
+  connectDetail(given);
+  registerBuiltinDetailAdapters();
+  bindDetailTabs();
+  bindPanelSize();
+  bindDetailHeader(given, closeRightPanel);
+  bindRating(given);
+  bindTagEditor(given);
+  bindSourceHealth(given);
+  initAssetTrash(given);
+  bindAssetNotes();
+  bindCollectionSelect(given);
+}
+
+/** Shows an asset that the library has loaded, or the one that is open already. */
+export function openDetail(id: string): boolean {
+  const asset = findDetailAsset(id);
+  if (!asset || !mayLeaveFor(id)) return false;
+  openings.forget();
+  showAssetDetail(asset);
+  return true;
+}
+
+/** Shows an asset wherever it stands; rejects when it can't be read. */
+export async function openDetailById(id: string): Promise<boolean> {
+  if (!mayLeaveFor(id) || !id) return false;
+  if (findDetailAsset(id)) return openDetail(id);
+  openings.forget();
+  const counts = openings.ask();
+  const asset = await readAsset(id);
+  if (!counts() || asset?.id !== id) return false;
+  showAssetDetail(asset);
+  return true;
+}
+
+/** False when what is shown there refuses to be left. */
+export function closeRightPanel(): boolean {
+  if (!canLeaveDetailAdapter()) return false;
+  saveNotesNow();
+  byId("app-body")?.classList.remove("rp-open");
+  leaveFullscreen();
+  app.setCurrentModelId(null);
+  holdDetailAsset(null);
+  openings.forget();
+  cancelFileThumbnails();
+  destroyDetailAdapter();
+  resetViewer();
+  clearViewerObject();
+  hideImageArea();
+  removeMediaElement();
+  for (const card of document.querySelectorAll(".selected-preview")) card.classList.remove("selected-preview");
+  return true;
+}
+
+/** Opens the asset that stands so many places further in the list. */
+export function navigateDetail(step: number): void {
+  const assets = app.sortedFiltered();
+  const index = assets.findIndex(({ id }) => id === app.getCurrentModelId());
+  const target = index < 0 ? undefined : assets[index + step];
+  if (target && openDetail(target.id)) revealAssetCard(target.id);
+}
+
+function showAssetDetail(asset: Asset): boolean {
+  saveNotesNow();
+  holdDetailAsset(asset);
+  app.setCurrentModelId(asset.id);
+  window.__qvAppContext ??= { view: "library", selectedModelId: null };
+  window.__qvAppContext.selectedModelId = asset.id;
+  announce("qv:model-opened", { id: asset.id, assetType: asset.assetType });
+
+  showPanel();
+  app.trackHistory(asset.id);
+  app.renderSidebar();
+  const kind = detailModuleKind(asset);
+  showKind(kind);
+  selectDetailTab("preview");
+  renderDetailHeader(asset, kind);
+  announce("qv:detail-model-changed", { model: asset });
+  fillSections(asset, kind);
+  clearViewer(asset);
+  const context = {
+    api: apiClient,
+    showToast,
+    openDetail,
+    fetchModels: app.fetchModels,
+    renderLibrary: app.renderLibrary,
+    getCurrentAssetId: app.getCurrentModelId,
+    desktopBridge: desktopBridge(),
+  };
+  renderDetailAdapter(byId("viewer-panel")!, asset, context).catch((error) => {
+    console.error("[preview] render failed", error);
+    showToast(translate("detail.previewLoadFailed"), "error");
+  });
+  return true;
+}
+
+function fillSections(asset: Asset, kind: string): void {
+  if (asset.dimensions) renderAnalysisPanel({ ...asset, valid: true });
+  else hideAnalysisPanel();
+  void loadVersionList(asset.id);
+  renderModelFileStrip(asset, kind === "3d_model");
+  renderGallery(asset);
+  renderRatingStars(asset);
+  renderTagEditor(asset);
+  renderFiles(asset);
+  renderCollectionSelect(asset);
+  void checkSourceHealth(asset);
+  renderNotes(asset);
+  const inbox = byId("detail-inbox-section");
+  if (inbox) inbox.hidden = asset.inbox_status !== "inbox";
+  renderAssetTypeBadge(asset);
+  renderAssetMeta(asset);
+  renderAssetTypeSection(asset);
+}
+
+/** Until an adapter has drawn something, the cover stands for the asset. */
+function clearViewer(asset: Asset): void {
+  for (const id of ["material-estimate-section", "part-select-overlay"]) {
+    const part = byId(id);
+    if (part) part.hidden = true;
+  }
+  resetViewer();
+  clearViewerObject();
+  removeMediaElement();
+  const cover = assetCoverUrl(asset);
+  const isStillShown = () => app.getCurrentModelId() === asset.id;
+  if (cover) {
+    showPicture(cover, isStillShown).catch(() => {
+      if (isStillShown()) hideImageArea();
+    });
+  } else {
+    hideImageArea();
+    showPlaceholder();
+  }
+  if (!asset.cover && cover?.includes("/api/zip-entry")) void takeCoverFromArchive(asset.id);
+}
+
+/** A picture inside an archive is slow to read; a copy of it serves from then on. */
+async function takeCoverFromArchive(id: string): Promise<void> {
+  try {
+    const path = `/api/models/${encodeURIComponent(id)}/cover-from-zip`;
+    const { cover, already } = await apiClient.post<{ cover?: string; already?: boolean }>(path, {});
+    if (cover && !already) await app.fetchModels();
+  } catch {
+    // The asset is shown with the picture in the archive, as before.
+  }
+}
+
+/**
+ * An asset read by its id has its tags in small letters; the next change of a tag would store them so. The selection's
+ * answer has them as they are.
+ */
+async function readAsset(id: string): Promise<Asset | null> {
+  const [asset, resolved] = await Promise.all([
+    apiClient.get<Asset>(`/api/models/${encodeURIComponent(id)}`),
+    apiClient.post<{ models: Asset[] }>("/api/models/export-resolve", { ids: [id] }),
+  ]);
+  const tags = resolved.models.find((model) => model.id === id)?.tags;
+  return tags ? { ...asset, tags } : asset;
+}
+
+function mayLeaveFor(id: string): boolean {
+  return id === app.getCurrentModelId() || canLeaveDetailAdapter();
+}
+
+function showPanel(): void {
+  byId("app-body")?.classList.add("rp-open");
+  byId("selection-summary-view")?.classList.remove("active");
+  byId("file-detail-view")?.classList.remove("active");
+  const view = byId("detail-view");
+  if (view) view.hidden = false;
+}
+
+/** The styles lay the panel out by the kind of asset. */
+function showKind(kind: string): void {
+  const classes = byId("detail-view")?.classList;
+  if (!classes) return;
+  for (const name of [...classes]) if (name.startsWith("mod-active-")) classes.remove(name);
+  classes.add(kind === "3d_model" ? "mod-active-3d" : `mod-active-${kind.replaceAll("_", "-")}`);
+}
+
+function announce(name: string, detail: unknown): void {
+  document.dispatchEvent(new CustomEvent(name, { detail }));
+}
+
+declare global {
+  interface Window {
+    __qvAppContext?: PluginView;
+    openDetail?: typeof openDetail;
+    closeRightPanel?: typeof closeRightPanel;
+  }
+}
+window.openDetail = openDetail;
+window.closeRightPanel = closeRightPanel;

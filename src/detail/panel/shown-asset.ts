@@ -1,0 +1,54 @@
+import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Asset, AssetFile } from "../../shell/library-records.ts";
+
+type DetailApp = Pick<AppContext, "getModels" | "getCurrentModelId">;
+
+/** The rest of the page, as the sections of the detail panel see it. */
+export let detailApp: DetailApp = standBy;
+/** The record that the panel shows, which the library may not have loaded. */
+let heldDetailAsset: Asset | null = null;
+let preferredSlicerFile: string | null = null;
+const sections: ((asset: Asset, newFile: AssetFile) => void)[] = [];
+
+export function connectDetail(app: DetailApp): void {
+  detailApp = app;
+}
+
+export function holdDetailAsset(asset: Asset | null): void {
+  heldDetailAsset = asset;
+}
+
+export function findDetailAsset(id: string | null): Asset | null {
+  const loaded = detailApp.getModels().find((asset) => asset.id === id);
+  return loaded ?? (heldDetailAsset?.id === id ? heldDetailAsset : null);
+}
+
+/** Slicers are offered the file that was previewed last. */
+export function preferSlicerFile(localName: string | null): void {
+  preferredSlicerFile = localName;
+}
+
+export function getPreferredSlicerFile(): string | null {
+  return preferredSlicerFile;
+}
+
+/** Has a section of the panel drawn anew when the shown asset gets a file. */
+export function onFileAdded(draw: (asset: Asset, newFile: AssetFile) => void): void {
+  sections.push(draw);
+}
+
+/**
+ * Notes a file that an asset has got. It may have taken a while: the file belongs to its own asset, and the panel is
+ * only drawn anew when it still shows that one.
+ */
+export function noteAddedFile(assetId: string, file: AssetFile): void {
+  const asset = findDetailAsset(assetId);
+  if (!asset) return;
+  const files = asset.files ?? [];
+  // The library may have been read again meanwhile, and know the file already.
+  const known = files.findIndex(({ localName, url }) =>
+    localName ? localName === file.localName : Boolean(url) && url === file.url,
+  );
+  asset.files = known < 0 ? [...files, file] : files.with(known, { ...files[known], ...file });
+  if (detailApp.getCurrentModelId() === assetId) for (const draw of sections) draw(asset, file);
+}

@@ -1,0 +1,120 @@
+import { apiClient } from "../../shell/api.ts";
+import { desktopBridge } from "../../shell/desktop-bridge.ts";
+import { confirmDialog } from "../../shell/dialogs.ts";
+import { errorMessage } from "../../shell/display-values.ts";
+import { byId, el } from "../../shell/element.ts";
+import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
+import type { Asset } from "../../shell/library-records.ts";
+import { showToast } from "../../shell/toast.ts";
+import { detailApp } from "../panel/shown-asset.ts";
+
+interface RelinkCandidate {
+  candidateId: string;
+  label?: string;
+  primaryName?: string;
+  methods?: string[];
+  matchedFiles: number;
+  expectedFiles: number;
+}
+
+interface RelinkPreview {
+  candidates?: RelinkCandidate[];
+  scannedFiles?: number;
+  /** The scan has reached its limit. */
+  truncated?: boolean;
+}
+
+const METHOD_TEXTS: Record<string, TextKey> = {
+  hash: "sourceRelink.matchHash",
+  size: "sourceRelink.matchSize",
+  relative_path: "sourceRelink.matchRelative",
+};
+
+/** Looks for the lost files of an asset in a folder that the user picks, and points the asset at what they choose. */
+export async function relinkSource(asset: Asset, checkAgain: () => Promise<void>): Promise<void> {
+  const bridge = desktopBridge();
+  if (!bridge?.showRelinkFolderDialog) {
+    showToast(translate("sourceRelink.desktopOnly"), "warning");
+    return;
+  }
+  const rootPath = await bridge.showRelinkFolderDialog();
+  const area = byId("source-relink-candidates");
+  const button = byId<HTMLButtonElement>("source-relink-btn");
+  if (!rootPath || !area || !button) return;
+  const isShown = () => detailApp.getCurrentModelId() === asset.id;
+  area.replaceChildren(translate("sourceRelink.scanning"));
+  area.hidden = false;
+  button.disabled = true;
+  try {
+    const preview = await apiClient.post<RelinkPreview>(pathOf(asset, "preview"), { rootPath });
+    if (isShown()) area.replaceChildren(...describePreview(preview, useCandidate));
+  } catch (error) {
+    if (isShown()) area.replaceChildren(translate("sourceRelink.failed", errorMessage(error)));
+  } finally {
+    button.disabled = false; // the next asset's card uses the same button
+  }
+
+  async function useCandidate({ candidateId }: RelinkCandidate, choice: HTMLButtonElement) {
+    const options = { title: translate("sourceRelink.confirmTitle"), confirmText: translate("sourceRelink.confirm") };
+    if (!(await confirmDialog(translate("sourceRelink.confirmBody"), options))) return;
+    choice.disabled = true;
+    try {
+      await apiClient.post(pathOf(asset, "commit"), { candidateId, confirm: true });
+      const found = await apiClient.get<Asset>(`/api/models/${encodeURIComponent(asset.id)}`);
+      const { tags } = asset; // the answer has them in small letters
+      if (found.id === asset.id) Object.assign(asset, found, { tags });
+    } catch (error) {
+      showToast(translate("sourceRelink.failed", errorMessage(error)), "error");
+      choice.disabled = false;
+      return;
+    }
+    showToast(translate("sourceRelink.success"), "success");
+    if (!isShown()) return;
+    hideRelinkCandidates();
+    await checkAgain();
+  }
+}
+
+export function hideRelinkCandidates(): void {
+  const area = byId("source-relink-candidates");
+  area?.replaceChildren();
+  if (area) area.hidden = true;
+}
+
+export function relinkMethodLabel(method: string): string {
+  const key = Object.hasOwn(METHOD_TEXTS, method) ? METHOD_TEXTS[method] : undefined;
+  return key ? translateKey(key) : method;
+}
+
+function describePreview(
+  { candidates = [], scannedFiles = 0, truncated }: RelinkPreview,
+  onUse: (candidate: RelinkCandidate, choice: HTMLButtonElement) => Promise<void>,
+): HTMLElement[] {
+  const summary =
+    candidates.length === 0
+      ? translate("sourceRelink.noCandidates")
+      : translate("sourceRelink.resultSummary", scannedFiles, candidates.length);
+  const parts: HTMLElement[] = [el("p", {}, summary)];
+  if (truncated) parts.push(el("p", {}, translate("sourceRelink.truncated")));
+  if (candidates.length > 0) parts.push(el("ul", {}, ...candidates.map(createCandidate)));
+  return parts;
+
+  function createCandidate(candidate: RelinkCandidate): HTMLElement {
+    const { label, primaryName, methods = [], matchedFiles, expectedFiles } = candidate;
+    const use = el("button", { type: "button", className: "btn btn-small" }, translate("sourceRelink.useCandidate"));
+    use.dataset.candidateId = candidate.candidateId;
+    use.addEventListener("click", () => void onUse(candidate, use));
+    const found = methods.map(relinkMethodLabel).join(" · ");
+    return el(
+      "li",
+      {},
+      el("b", { dir: "auto" }, label || primaryName || ""),
+      el("p", {}, translate("sourceRelink.candidateDetail", matchedFiles, expectedFiles, found)),
+      use,
+    );
+  }
+}
+
+function pathOf({ id }: Asset, step: "preview" | "commit"): string {
+  return `/api/models/${encodeURIComponent(id)}/source-relink/${step}`;
+}
