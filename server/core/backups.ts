@@ -7,7 +7,7 @@ import { startWorker } from "../files/built.ts";
 import type { AppLog } from "./logs.ts";
 
 const DAILY_COPY = /^plivora_\d{8}\.db$/;
-const UNFINISHED_COPY = /^plivora_(\d{8}|manual_.+)\.db\.partial$/;
+const UNFINISHED_COPY = /^plivora_(\d{8}|(manual|premigration)_.+)\.db\.partial$/;
 const KEPT_DAILY_COPIES = 7;
 
 export interface Backups {

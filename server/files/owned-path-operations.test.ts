@@ -3,7 +3,7 @@ import { existsSync, mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createLibraryFolder, createTestFolder, putFile } from "../../testing/folders.ts";
-import { metadataPath, ownedPath, removeModelFiles, removeOwnedPath } from "./owned-path-operations.ts";
+import { metadataPath, ownedPath, removeOwnedPath } from "./owned-path-operations.ts";
 
 const REFUSED = { code: "OWNED_PATH_REFUSED", statusCode: 400 };
 
@@ -48,39 +48,6 @@ for (const [obstacle, create] of Object.entries(obstacles)) {
     expect(existsSync(file)).toBe(true);
   });
 }
-
-test("an asset's managed folder goes whole, and its cover in the covers folder stays", () => {
-  const { dirs } = createLibraryFolder();
-  const file = putFile(join(dirs.downloads, "dragon/parts/a.stl"));
-  const other = putFile(join(dirs.downloads, "a.stl"));
-  const cover = putFile(join(dirs.covers, "cover.png"));
-  removeModelFiles({ folder: "dragon", cover: "cover.png", files: [{ localName: "a.stl" }] }, dirs);
-  expect([file, other, cover].map(existsSync)).toEqual([false, true, true]);
-});
-
-test("without a folder each file of the asset goes, or none when one name is refused", () => {
-  const { dirs } = createLibraryFolder();
-  const paths = [join(dirs.covers, "c.png"), join(dirs.images, "i.png"), join(dirs.downloads, "a.stl")];
-  for (const path of paths) putFile(path);
-  const asset = { folder: null, cover: "c.png", files: [{ localName: "a.stl" }, { name: "only remote" }] };
-  expect(() => removeModelFiles({ ...asset, images: ["i.png", "../config.json"] }, dirs)).toThrow();
-  expect(paths.every(existsSync)).toBe(true);
-  removeModelFiles({ ...asset, images: ["i.png"] }, dirs);
-  expect(paths.some(existsSync)).toBe(false);
-});
-
-test("an asset that was indexed in place loses what the library added, never the user's files", () => {
-  const { dirs } = createLibraryFolder();
-  const source = putFile(join(createTestFolder(), "a.stl"));
-  const added = putFile(join(dirs.downloads, "added.stl"));
-  const namesake = putFile(join(dirs.downloads, "a.stl"));
-  const files = [
-    { localName: "a.stl", downloaded: false },
-    { localName: "added.stl", downloaded: true },
-  ];
-  removeModelFiles({ folder: join(source, ".."), files }, dirs);
-  expect([source, added, namesake].map(existsSync)).toEqual([true, false, true]);
-});
 
 test("a sidecar is named by an id that every file system takes", () => {
   const { dirs } = createLibraryFolder();

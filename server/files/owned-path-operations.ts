@@ -1,6 +1,5 @@
 import { lstatSync, readdirSync, rmSync, type Stats } from "node:fs";
 import { dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from "node:path";
-import { isManagedFolder } from "./asset-files.ts";
 
 const MAX_ENTRIES = 100_000;
 const MAX_DEPTH = 64;
@@ -11,14 +10,6 @@ export interface OwnedTarget {
   root: string;
   name: string;
   recursive?: boolean;
-}
-
-/** What of an asset says which files are its own; the lists come from stored JSON and may hold anything. */
-export interface AssetFileNames {
-  folder?: string | null;
-  cover?: string | null;
-  images?: readonly unknown[];
-  files?: readonly unknown[];
 }
 
 /** The absolute path of a name strictly below a folder of the library; no part of the way may be a link. */
@@ -46,14 +37,6 @@ export function removeOwnedPaths(targets: readonly OwnedTarget[]): void {
   for (const { root, name, recursive } of targets) removeOwnedPath(root, name, recursive);
 }
 
-/** Removes the files of an asset, or nothing when one of them is refused. */
-export function removeModelFiles(
-  model: AssetFileNames,
-  dirs: { downloads: string; covers: string; images: string },
-): void {
-  removeOwnedPaths(ownedTargets(model, dirs));
-}
-
 /** The path of an asset's sidecar. */
 export function metadataPath(dirs: { metadata: string }, id: unknown): string {
   if (typeof id !== "string" || !isFileName(id)) throw new Error("INVALID_METADATA_ID");
@@ -61,22 +44,6 @@ export function metadataPath(dirs: { metadata: string }, id: unknown): string {
 }
 
 const refused = () => Object.assign(new Error("OWNED_PATH_REFUSED"), { code: "OWNED_PATH_REFUSED", statusCode: 400 });
-
-/**
- * An asset's managed folder goes as a whole. For an asset that was indexed in place, the folder is the user's own:
- * only what the library added to it goes, never the sources.
- */
-function ownedTargets(model: AssetFileNames, dirs: { downloads: string; covers: string; images: string }) {
-  if (isManagedFolder(model.folder)) return [{ root: dirs.downloads, name: model.folder, recursive: true }];
-  const targets: OwnedTarget[] = [];
-  if (model.cover) targets.push({ root: dirs.covers, name: model.cover });
-  for (const name of model.images ?? []) targets.push({ root: dirs.images, name: name as string });
-  for (const entry of model.files ?? []) {
-    const { localName, downloaded } = (entry ?? {}) as { localName?: string; downloaded?: unknown };
-    if (localName && (downloaded || !model.folder)) targets.push({ root: dirs.downloads, name: localName });
-  }
-  return targets;
-}
 
 function checkRemoval(root: string, name: unknown, recursive: boolean | undefined): void {
   const target = ownedPath(root, name);
