@@ -128,6 +128,11 @@ for (const [name, [main, message]] of Object.entries(refusals)) {
   });
 }
 
+test("the main model is found in any letter case", () => {
+  const main = model([object(1, mesh(), "Cube")], [`<item objectid="1"/>`]);
+  expect(parseThreeMfParts(openArchive(zip({ "3D/3DModel.model": main })))).toHaveLength(1);
+});
+
 test("a package without a model is refused", () => {
   expect(() => parseThreeMfParts(openArchive(zip({ "a.txt": "a" })))).toThrow("No 3dmodel.model found");
 });

@@ -46,7 +46,9 @@ const endlessComponents = () => new Error("3MF components refer to each other wi
 
 /** The name of the member that says what is built; a package without one has no geometry. */
 export function findMainModel(archive: Archive): string | undefined {
-  return MAIN_MODELS.find((name) => archive.find(name));
+  // Packages don't tell names apart by their letter case, and some programs write "3DModel.model".
+  const isMain = (name: string) => MAIN_MODELS.some((main) => main.toLowerCase() === name.toLowerCase());
+  return MAIN_MODELS.find((name) => archive.find(name)) ?? archive.entries.find(({ name }) => isMain(name))?.name;
 }
 
 /**
