@@ -74,7 +74,8 @@ export function sourceHealthText(health: SourceHealth): { title: string; detail:
     case "missing":
       return {
         title: translate("sourceHealth.missingTitle"),
-        detail: translate("sourceHealth.missingDetail", missingFiles, expectedFiles),
+        // Where the folder itself has gone, no file of it was looked for.
+        detail: translate("sourceHealth.missingDetail", missingFiles || expectedFiles, expectedFiles),
       };
     case "changed":
       return {
