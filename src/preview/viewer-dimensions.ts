@@ -18,8 +18,10 @@ export function createViewerDimensions(panel: HTMLElement, measuredParts: () => 
     model = { box: new Box3().setFromObject(object), size, color: null };
   }
 
+  /** The lines go at once: without a model nothing is drawn that would take them away. */
   function forget(): void {
     model = null;
+    if (canvas) clearOverlay(canvas, panel.clientWidth, panel.clientHeight);
   }
 
   function toggle(): void {
