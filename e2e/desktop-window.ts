@@ -81,7 +81,11 @@ async function replaceHeaders(page: Page, address: string): Promise<void> {
   async function replaceAnswer({ requestId, resourceType, responseStatusCode, responseHeaders = [] }: PausedRequest) {
     if (!responseStatusCode) return session.send("Fetch.continueRequest", { requestId }); // it failed, and may fail
     const kept = responseHeaders.filter(({ name }) => !REPLACED.has(name.toLowerCase()));
-    const added = Object.entries(WINDOW_HEADERS).map(([name, value]) => ({ name, value }));
+    const added = Object.entries(WINDOW_HEADERS).map(([name, value]) => ({
+      name,
+      // A worker's requests lack the window's credential, so the desktop's server refuses them: here its policy does.
+      value: resourceType === "Other" ? value.replace("connect-src 'self'", "connect-src 'none'") : value,
+    }));
     const answer = { requestId, responseCode: responseStatusCode, responseHeaders: [...kept, ...added] };
     if (responseStatusCode !== 200 || !ANSWERED_ANEW.has(resourceType)) {
       return session.send("Fetch.continueResponse", answer);

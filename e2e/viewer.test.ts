@@ -20,6 +20,11 @@ beforeAll(async () => {
   await build({ configFile: "e2e/viewer-page.config.mjs", build: { outDir: join(downloads, "viewer") } });
   for (const [extension, make] of Object.entries(MODEL_FILES))
     writeFileSync(join(downloads, `box.${extension}`), make());
+  const model = JSON.parse(String(MODEL_FILES.gltf!()));
+  const [, data] = model.buffers[0].uri.split(",");
+  writeFileSync(join(downloads, "its data.bin"), Buffer.from(data, "base64"));
+  model.buffers[0].uri = "its%20data.bin";
+  writeFileSync(join(downloads, "two files.gltf"), JSON.stringify(model));
   writeFileSync(join(downloads, "print.gcode"), gcode({ thumbnail: png(64, 48) }));
   mkdirSync(join(downloads, "a b"));
   writeFileSync(join(downloads, "a b", "näme.3mf"), threeMf());
@@ -70,6 +75,7 @@ test("every format shows its model in its real size", async () => {
     expect(await shareOfModel()).toBeGreaterThan(0.05);
   }
   expect(await page.locator("#vol-display").textContent()).toBe("Mesh Volume: 6.0 cm³");
+  expect(await open("/downloads/two%20files.gltf")).toBe("loaded");
   for (const extension of ["dxf", "plt"]) {
     expect(await open(`/downloads/drawing.${extension}`)).toBe("loaded");
     expect(await page.frameLocator("#viewer-img-preview iframe").locator("path").count()).toBe(1);

@@ -8,28 +8,37 @@ import { translate } from "../shell/i18n.ts";
 
 const HINT = "html.viewerPlaceholderHint";
 
+/** Counts what was asked of the area: a picture that took its time must not cover what has come after it. */
+let requests = 0;
+
 export function isImageAreaShown(): boolean {
   return byId("viewer-img-preview")?.classList.contains("show") ?? false;
 }
 
 /**
- * The picture appears once it can be drawn, and only if it is still wanted then; rejects when it can't be read. The
- * label says what it is, if need be.
+ * The picture appears once it can be drawn, and only if nothing else was asked for and it is still wanted then; rejects
+ * when it can't be read. The label says what it is, if need be.
  */
 export async function showPicture(source: string, isWanted: () => boolean = () => true, label = ""): Promise<boolean> {
   const picture = byId<HTMLImageElement>("viewer-thumb-img");
   if (!picture) return false;
+  const request = ++requests;
   removeMediaElement();
   picture.hidden = false;
   picture.src = source;
-  await picture.decode();
-  if (!isWanted()) return false;
+  try {
+    await picture.decode();
+  } catch (error) {
+    if (request === requests) throw error;
+  }
+  if (request !== requests || !isWanted()) return false;
   openImageArea(label);
   return true;
 }
 
 /** Shows an element in the place of the picture. */
 export function showMediaElement(element: HTMLElement, label = ""): void {
+  requests++;
   removeMediaElement();
   const picture = byId("viewer-thumb-img");
   if (picture) picture.hidden = true;
@@ -43,6 +52,7 @@ export function removeMediaElement(): void {
 }
 
 export function hideImageArea(): void {
+  requests++;
   byId("viewer-img-preview")?.classList.remove("show");
 }
 

@@ -1,7 +1,9 @@
 import { ApiError } from "../shell/api.ts";
+import { fetchBytes } from "./fetch-bytes.ts";
 import type { MeshFormat } from "./mesh-reading/mesh-readers.ts";
 import type { ReadingOutcome, ReadingTask } from "./mesh-reading/mesh-worker.ts";
 import type { MeshFile } from "./mesh-reading/packed-mesh.ts";
+import type { FileWish } from "./mesh-reading/page-files.ts";
 
 export type { MeshFormat } from "./mesh-reading/mesh-readers.ts";
 export type { MeshFile, PackedMesh, ShadedSurface } from "./mesh-reading/packed-mesh.ts";
@@ -22,12 +24,13 @@ let idleWorker: MeshWorker | null = null;
  * format in which the server answers for files that it reads itself. An aborted reading ends at once.
  */
 export async function readMeshes(address: string, format: MeshFormat, signal?: AbortSignal): Promise<MeshFile> {
+  prepareToRead();
+  const bytes = await fetchModel(address, signal);
   signal?.throwIfAborted();
   const worker = idleWorker ?? startWorker();
   idleWorker = null;
-  const outcome = await runTask(worker.thread, { address: new URL(address, location.href).href, format }, signal);
+  const outcome = await runTask(worker.thread, { bytes, address, format }, signal);
   keepForLater(worker, outcome);
-  if ("refusal" in outcome) throw new ApiError(address, outcome.refusal.status, outcome.refusal.body);
   if ("error" in outcome) throw new Error(outcome.error);
   return outcome.file;
 }
@@ -35,6 +38,13 @@ export async function readMeshes(address: string, format: MeshFormat, signal?: A
 /** Starts a worker before it is needed. */
 export function prepareToRead(): void {
   idleWorker ??= startWorker();
+}
+
+/** A worker can't do that: the desktop window's server answers none. */
+async function fetchModel(address: string, signal?: AbortSignal): Promise<ArrayBuffer> {
+  const response = await fetch(address, { signal });
+  if (!response.ok) throw new ApiError(address, response.status, await response.json().catch(() => undefined));
+  return response.arrayBuffer();
 }
 
 function startWorker(): MeshWorker {
@@ -62,8 +72,16 @@ function runTask(worker: Worker, task: ReadingTask, signal?: AbortSignal): Promi
     };
     signal?.addEventListener("abort", () => giveUp(signal.reason), settled);
     worker.onerror = (event) => giveUp(new Error(event.message || "The reader of meshes can't be started"));
-    worker.onmessage = ({ data }: MessageEvent<ReadingOutcome>) => resolve(data);
+    worker.onmessage = ({ data, ports }: MessageEvent<ReadingOutcome | FileWish>) => {
+      if ("wanted" in data) void sendFile(data.wanted, ports[0]!, signal);
+      else resolve(data);
+    };
   });
-  worker.postMessage(task);
+  worker.postMessage(task, [task.bytes]);
   return outcome.finally(() => settled.abort());
+}
+
+async function sendFile(address: string, port: MessagePort, signal?: AbortSignal): Promise<void> {
+  const bytes = await fetchBytes(address, signal).catch(() => null);
+  port.postMessage(bytes, bytes ? [bytes] : []);
 }

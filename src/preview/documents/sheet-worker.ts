@@ -1,5 +1,4 @@
 import { read, utils, type WorkSheet } from "@e965/xlsx";
-import { fetchBytes } from "../fetch-bytes.ts";
 
 /** The first rows of a sheet as texts, in the form in which its program shows them. */
 export interface Sheet {
@@ -10,23 +9,25 @@ export interface Sheet {
 }
 
 export interface SheetTask {
-  address: string;
+  /** A worker of the desktop window can't fetch them itself. */
+  bytes: ArrayBuffer;
   rowLimit: number;
 }
 
 /** The sheets, or the reason why there are none. */
 export type SheetOutcome = { sheets: Sheet[] } | { error: string };
 
-addEventListener("message", async ({ data }: MessageEvent<SheetTask>) => {
-  const outcome = await readSheets(data).then(
-    (sheets): SheetOutcome => ({ sheets }),
-    (error): SheetOutcome => ({ error: String(error) }),
-  );
-  postMessage(outcome);
-});
+addEventListener("message", ({ data }: MessageEvent<SheetTask>) => postMessage(outcomeOf(data)));
 
-async function readSheets({ address, rowLimit }: SheetTask): Promise<Sheet[]> {
-  const bytes = await fetchBytes(address);
+function outcomeOf(task: SheetTask): SheetOutcome {
+  try {
+    return { sheets: readSheets(task) };
+  } catch (error) {
+    return { error: String(error) };
+  }
+}
+
+function readSheets({ bytes, rowLimit }: SheetTask): Sheet[] {
   // One row more tells whether there are more. The rest, which can be very long, isn't read.
   const { SheetNames, Sheets } = read(bytes, { type: "array", sheetRows: rowLimit + 1 });
   return SheetNames.map((name) => readSheet(name, Sheets[name]!, rowLimit));

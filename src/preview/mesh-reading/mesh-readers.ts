@@ -2,6 +2,7 @@ import { BufferGeometry, MeshBasicMaterial, type Object3D } from "three";
 import { readBuffersInside } from "./gltf-buffers.ts";
 import type { Surface } from "./packed-mesh.ts";
 import { readMeshParts } from "./packed-parts.ts";
+import { fetchByPage } from "./page-files.ts";
 import { type ObjectSettings, surfaceOfGeometry, surfacesOfObject } from "./surfaces.ts";
 
 /** Reads a file's bytes; the address is that of the file, beside which others of its kind may lie. */
@@ -66,6 +67,9 @@ async function readGltf(bytes: ArrayBuffer, address: string): Promise<Iterable<S
   const loader = new GLTFLoader();
   loader.register((parser) => {
     readBuffersInside(parser);
+    parser.fileLoader.load = (address, onLoad, _onProgress, onError) => {
+      fetchByPage(address).then(onLoad, onError);
+    };
     // Nobody sees the materials, so none is read, and no picture with it.
     return { name: "WITHOUT_MATERIALS", loadMaterial: async () => new MeshBasicMaterial() };
   });

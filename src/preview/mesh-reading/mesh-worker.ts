@@ -4,12 +4,13 @@ import { packMeshes } from "./pack-mesh.ts";
 import type { MeshFile } from "./packed-mesh.ts";
 
 export interface ReadingTask {
-  /** With its origin: a worker has no page that it belongs to. */
+  bytes: ArrayBuffer;
+  /** Where they come from. */
   address: string;
   format: MeshFormat;
 }
 
-export type ReadingOutcome = { file: MeshFile } | { error: string } | { refusal: { status: number; body: unknown } };
+export type ReadingOutcome = { file: MeshFile } | { error: string };
 
 // The loaders also make pictures, which they take for page elements. Nobody will see them, so these stay empty.
 const blankPicture = () => ({ addEventListener() {}, removeEventListener() {} });
@@ -21,14 +22,9 @@ addEventListener("message", async ({ data }: MessageEvent<ReadingTask>) => {
   postMessage(outcome, { transfer: "file" in outcome ? buffersOf(outcome.file) : [] });
 });
 
-async function read({ address, format }: ReadingTask): Promise<ReadingOutcome> {
+async function read({ bytes, address, format }: ReadingTask): Promise<ReadingOutcome> {
   try {
-    const response = await fetch(address);
-    if (!response.ok) {
-      const body = await response.json().catch(() => undefined);
-      return { refusal: { status: response.status, body } };
-    }
-    return { file: packMeshes(await readSurfaces(format, await response.arrayBuffer(), address)) };
+    return { file: packMeshes(await readSurfaces(format, bytes, address)) };
   } catch (error) {
     return { error: error instanceof Error ? error.message : String(error) };
   }
