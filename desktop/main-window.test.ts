@@ -44,6 +44,12 @@ test("without a tray the program ends with its window, but asks while an import 
     busy.closeWindow();
     expect(busy.record.quits).toBe(1);
   });
+
+  const sending = await openWindow();
+  sending.answers.hasWorkInHand = () => true;
+  sending.closeWindow();
+  await vi.waitFor(() => expect(sending.record.messages).toHaveLength(1));
+  expect(sending.record.quits).toBe(0);
 });
 
 test("a question that can't be shown keeps nobody in the program", async () => {

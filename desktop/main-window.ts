@@ -67,7 +67,8 @@ export function createMainWindow({ platform, folders, mt, tray, isImporting, ori
   }
 
   async function isToStayForImport(): Promise<boolean> {
-    if (!(await isImporting())) return false;
+    // The server knows nothing yet of files that the page is still sending.
+    if (!(await isImporting()) && !(await window?.hasWorkInHand())) return false;
     const pressed = await platform.dialogs.message(window, {
       type: "warning",
       title: mt("quitImportTitle"),

@@ -79,8 +79,10 @@ export interface MainWindow {
   hide(): void;
   /** Shows it over all others, whether it was hidden, minimised or covered, and gives it the keyboard. */
   bringForward(): void;
-  /** Asked each time the user closes the window; false keeps it open. */
+  /** Asked each time the user closes the window; false keeps it open, whatever the page wants. */
   onClose(mayClose: () => boolean): void;
+  /** Whether the page would have a browser ask before it is left, since something would be lost. */
+  hasWorkInHand(): Promise<boolean>;
   on(event: "closed", callback: () => void): Off;
 }
 

@@ -85,6 +85,7 @@ function launch(executable: string, profile: string, options: string[]): ChildPr
       "--disable-sync",
       "--disable-quic",
       "--disable-features=BackForwardCache", // a page that comes back is a new document, with new rules
+      "--enable-unsafe-swiftshader", // draws the models where no graphics card does; unsafe for pages that aren't ours
       "--password-store=basic",
       ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
       ...options,

@@ -7,7 +7,7 @@ import type { PageChannels } from "./page-channels.ts";
 import { interceptRequests } from "./request-interception.ts";
 import { type SessionRules, setPermissions } from "./web-session.ts";
 import { createWindowBounds } from "./window-bounds.ts";
-import { askBeforeClosing } from "./window-closing.ts";
+import { askBeforeClosing, hasWorkInHand } from "./window-closing.ts";
 
 export interface BrowserWindow extends MainWindow {
   readonly session: DevToolsSession;
@@ -51,6 +51,7 @@ export async function openBrowserWindow(
     onClose: (decide) => {
       mayClose = decide;
     },
+    hasWorkInHand: () => hasWorkInHand(session),
     on: (event, callback) => {
       events.on(event, callback);
       return () => events.off(event, callback);

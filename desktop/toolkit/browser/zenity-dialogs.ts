@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
+import { homedir } from "node:os";
 import { text } from "node:stream/consumers";
 import { environmentForOutsidePrograms } from "../../../server/core/outside-programs.ts";
 import type { Dialogs, MenuItem, MessageBox } from "../platform.ts";
@@ -43,7 +44,9 @@ async function error(title: string, content: string): Promise<void> {
 
 async function open(_owner: unknown, { title, pick }: Parameters<Dialogs["open"]>[1]): Promise<string[]> {
   const several = pick === "folders" ? ["--multiple", `--separator=${SEPARATOR}`] : [];
-  const { exitCode, output } = await ask(["--file-selection", "--directory", `--title=${title}`, ...several]);
+  // By itself it begins with the folders used last, which are none at first.
+  const start = `--filename=${homedir()}/`;
+  const { exitCode, output } = await ask(["--file-selection", "--directory", `--title=${title}`, start, ...several]);
   return exitCode === 0 ? output.split(SEPARATOR) : [];
 }
 

@@ -204,6 +204,12 @@ export function describePlatform(name: string, start: (folder: string) => Promis
       expect(mayClose).toHaveBeenCalledTimes(2);
       expect(window.destroyed).toBe(false);
 
+      expect(await window.hasWorkInHand()).toBe(false);
+      await runInPage("addEventListener('beforeunload', (event) => event.preventDefault()); return 1;");
+      expect(await window.hasWorkInHand()).toBe(true);
+      desk.closeWindow(window);
+      await vi.waitFor(() => expect(mayClose).toHaveBeenCalledTimes(3));
+
       mayClose.mockReturnValue(true);
       desk.closeWindow(window);
       await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), 10_000);

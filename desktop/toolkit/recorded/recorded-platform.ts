@@ -31,13 +31,15 @@ export interface DesktopRecord {
 export interface RecordedAnswers {
   message: (box: MessageBox) => number | Promise<number>;
   open: (picker: { title: string; pick: string }) => string[];
+  /** What the page answers. */
+  hasWorkInHand: () => boolean;
 }
 
 /** A desktop without a screen: it answers as the test wants and remembers what was asked of it. */
 export function createRecordedPlatform() {
   const events = new EventEmitter();
   const handlers = new Map<string, MessageHandler>();
-  const answers: RecordedAnswers = { message: (box) => box.cancelId, open: () => [] };
+  const answers: RecordedAnswers = { message: (box) => box.cancelId, open: () => [], hasWorkInHand: () => false };
   const record: DesktopRecord = {
     messages: [],
     errors: [],
@@ -128,6 +130,7 @@ export function createRecordedPlatform() {
       onClose: (decide) => {
         mayClose = decide;
       },
+      hasWorkInHand: async () => answers.hasWorkInHand(),
       on: listen,
     };
   }
