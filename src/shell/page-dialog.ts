@@ -62,12 +62,20 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
 
 /** Does what a button is there for; until that is done, a second click can't do it again. */
 export async function disableDuring(button: HTMLButtonElement, work: () => Promise<unknown>): Promise<void> {
-  const hadFocus = document.activeElement === button; // which a disabled button loses
-  button.disabled = true;
+  const enable = disableForNow(button);
   try {
     await work();
   } finally {
+    enable();
+  }
+}
+
+/** Gives the way to enable the button again, and with it the focus that it loses meanwhile. */
+export function disableForNow(button: HTMLButtonElement): () => void {
+  const hadFocus = document.activeElement === button;
+  button.disabled = true;
+  return () => {
     button.disabled = false;
     if (hadFocus && document.activeElement === document.body) button.focus();
-  }
+  };
 }

@@ -5,6 +5,7 @@ import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import type { Asset } from "../../shell/library-records.ts";
+import { disableDuring } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { bindVersionButtons } from "../files/file-list-versions.ts";
 import { type AnalysisResult, renderAnalysisPanel } from "../info/analysis-panel.ts";
@@ -88,10 +89,8 @@ async function analyzeCurrentModel(): Promise<void> {
   const id = detailApp.getCurrentModelId();
   const button = byId<HTMLButtonElement>("analyze-btn");
   if (!id || !button) return;
-  button.disabled = true;
   button.replaceChildren(icon("hourglass"));
-  await analyze(id, () => translate("modelActions.analysisComplete"));
-  button.disabled = false;
+  await disableDuring(button, () => analyze(id, () => translate("modelActions.analysisComplete")));
   button.replaceChildren(icon("ruler"));
 }
 

@@ -1,22 +1,28 @@
 import { apiClient } from "../../shell/api.ts";
 import type { Asset } from "../../shell/library-records.ts";
+import { findDetailAsset, updateAssetRecord } from "../panel/shown-asset.ts";
 
 type Change = Partial<Omit<Asset, "id">>;
 
 const lastOf = new Map<string, Promise<unknown>>();
 
-/** Sends a change of an asset. */
-export function saveAssetChange(id: string, change: Change): Promise<unknown> {
-  return apiClient.patch(`/api/models/${encodeURIComponent(id)}`, change);
-}
-
-/** Changes that build on one another wait for each other; each works out what to send when its turn has come. */
-export function saveInTurn(id: string, makeChange: () => Change): Promise<unknown> {
-  const turn = (lastOf.get(id) ?? Promise.resolve()).then(() => saveAssetChange(id, makeChange()));
+/**
+ * Changes an asset on the server, then in its record, which it answers. The changes of one asset wait for each other:
+ * each is worked out when its turn has come, from what the one before has left.
+ */
+export function changeAsset(asset: Asset, makeChange: (current: Asset) => Change): Promise<Asset> {
+  const { id } = asset;
+  const turn = lastOf.get(id)?.then(send) ?? send(); // at once if it can: the page may be about to go
   const settled = turn.catch(() => {}); // a failure concerns its own change alone
   lastOf.set(id, settled);
   void settled.then(() => {
     if (lastOf.get(id) === settled) lastOf.delete(id);
   });
   return turn;
+
+  async function send() {
+    const change = makeChange(findDetailAsset(id) ?? asset);
+    const { version } = await apiClient.patch<Asset>(`/api/models/${encodeURIComponent(id)}`, change);
+    return updateAssetRecord(asset, { ...change, version });
+  }
 }

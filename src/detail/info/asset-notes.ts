@@ -3,8 +3,8 @@ import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
-import { detailApp, findDetailAsset } from "../panel/shown-asset.ts";
-import { saveAssetChange } from "./asset-changes.ts";
+import { detailApp, findDetailAsset, updateAssetRecord } from "../panel/shown-asset.ts";
+import { changeAsset } from "./asset-changes.ts";
 
 const PAUSE_MS = 800;
 const SAVED_HINT_MS = 2000;
@@ -38,10 +38,10 @@ export function saveNotesNow(): void {
 }
 
 async function saveNotes(asset: Asset, text: string): Promise<void> {
-  asset.notes = text;
+  updateAssetRecord(asset, { notes: text }); // even if the server refuses, the text stays where it is seen
   const isShown = () => detailApp.getCurrentModelId() === asset.id && !unsaved;
   try {
-    await saveAssetChange(asset.id, { notes: text });
+    await changeAsset(asset, () => ({ notes: text }));
   } catch (error) {
     if (isShown()) showHint(translate("settings.saveFailed"));
     showToast(errorMessage(error), "error");
@@ -52,13 +52,12 @@ async function saveNotes(asset: Asset, text: string): Promise<void> {
 
 /** The browser finishes this request even though the page is gone. */
 function sendWithPage(): void {
-  const left = takeUnsaved();
-  if (!left) return;
-  left.asset.notes = left.text;
-  void fetch(`/api/models/${encodeURIComponent(left.asset.id)}`, {
+  const { asset, text } = takeUnsaved() ?? {};
+  if (!asset) return;
+  void fetch(`/api/models/${encodeURIComponent(asset.id)}`, {
     method: "PATCH",
     headers: { "Content-Type": "application/json" },
-    body: JSON.stringify({ notes: left.text }),
+    body: JSON.stringify({ notes: text }),
     keepalive: true,
   }).catch(() => {});
 }

@@ -5,7 +5,7 @@ import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset } from "../panel/shown-asset.ts";
-import { saveAssetChange } from "./asset-changes.ts";
+import { changeAsset } from "./asset-changes.ts";
 
 let getCollections: AppContext["getCollections"] = () => [];
 
@@ -30,12 +30,11 @@ export function renderCollectionSelect(asset: Asset): void {
 
 async function moveToCollection(asset: Asset, collectionId: string | null, renderSidebar: () => void): Promise<void> {
   try {
-    await saveAssetChange(asset.id, { collectionId });
+    await changeAsset(asset, () => ({ collectionId }));
   } catch (error) {
     showToast(errorMessage(error), "error");
-    if (detailApp.getCurrentModelId() === asset.id) renderCollectionSelect(asset);
+    if (detailApp.getCurrentModelId() === asset.id) renderCollectionSelect(findDetailAsset(asset.id) ?? asset);
     return;
   }
-  asset.collectionId = collectionId;
   renderSidebar();
 }

@@ -2,17 +2,20 @@ import { createStarRow } from "../../library/marks/star-row.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import { byId } from "../../shell/element.ts";
 import type { Asset } from "../../shell/library-records.ts";
-import { detailApp } from "../panel/shown-asset.ts";
-import { saveAssetChange } from "./asset-changes.ts";
+import { detailApp, findDetailAsset } from "../panel/shown-asset.ts";
+import { changeAsset } from "./asset-changes.ts";
 
 let redrawLibrary: AppContext["renderLibrary"] = () => {};
+let lightStars: (rating: number) => void = () => {};
 
 /** The stars up to the pointed one light up by the styles. A click on the rating itself takes it away. */
 export function renderRatingStars(asset: Asset): void {
   const { stars, show } = createStarRow((rating) => {
-    void setModelRating(asset, rating === asset.rating ? 0 : rating);
+    const { rating: before } = findDetailAsset(asset.id) ?? asset;
+    void setModelRating(asset, rating === before ? 0 : rating);
   });
   show(asset.rating ?? 0);
+  lightStars = show;
   byId("rating-stars")?.replaceChildren(...stars);
 }
 
@@ -22,11 +25,10 @@ export function bindRating({ renderLibrary }: Pick<AppContext, "renderLibrary">)
 
 export async function setModelRating(asset: Asset, rating: number): Promise<void> {
   try {
-    await saveAssetChange(asset.id, { rating });
+    await changeAsset(asset, () => ({ rating }));
   } catch {
     return; // the stars still show what holds
   }
-  asset.rating = rating;
-  if (detailApp.getCurrentModelId() === asset.id) renderRatingStars(asset);
+  if (detailApp.getCurrentModelId() === asset.id) lightStars(rating); // new stars would lose the focus
   redrawLibrary();
 }

@@ -4,7 +4,7 @@ import { byId, el } from "../../shell/element.ts";
 import { icon } from "../../shell/icon-element.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { detailApp, findDetailAsset } from "../panel/shown-asset.ts";
-import { saveInTurn } from "./asset-changes.ts";
+import { changeAsset } from "./asset-changes.ts";
 
 let redrawLibrary: AppContext["renderLibrary"] = () => {};
 
@@ -21,43 +21,45 @@ export function bindTagEditor({ renderLibrary }: Pick<AppContext, "renderLibrary
 }
 
 export function renderTagEditor(asset: Asset): void {
-  const tags = compactList(asset.tags).map((tag) => {
-    const chip = el(
-      "button",
-      { type: "button", className: "chip", title: tag },
-      el("span", { dir: "auto" }, tag),
-      icon("x", 14),
-    );
-    chip.addEventListener("click", ({ target }) => {
-      // Only the mark takes the tag away, but a click by the keyboard hits the chip itself.
-      if (target === chip || (target as Element).closest(".icon, svg, i")) void removeDetailTag(asset, tag);
-    });
-    return chip;
-  });
-  byId("tag-editor")?.replaceChildren(...tags);
+  const tags = compactList(asset.tags);
+  byId("tag-editor")?.replaceChildren(...tags.map((tag, place) => createChip(asset, tag, place)));
 }
 
-export function removeDetailTag(asset: Asset, tag: string): Promise<void> {
+export function removeDetailTag(asset: Asset, tag: string): Promise<boolean> {
   return changeTags(asset, (tags) => tags.filter((other) => other !== tag));
 }
 
-async function addTag(asset: Asset, tag: string, input: HTMLInputElement): Promise<void> {
-  await changeTags(asset, (tags) => [...new Set([...tags, tag])]);
-  if (input.value.trim() === tag && asset.tags.includes(tag)) input.value = "";
+function createChip(asset: Asset, tag: string, place: number): HTMLElement {
+  const name = el("span", { dir: "auto" }, tag);
+  const chip = el("button", { type: "button", className: "chip", title: tag }, name, icon("x", 14));
+  chip.addEventListener("click", async ({ target, detail }) => {
+    const isByKeyboard = detail === 0; // and then hits the chip as a whole
+    if (!isByKeyboard && !(target as Element).closest("[data-icon]")) return;
+    if ((await removeDetailTag(asset, tag)) && isByKeyboard) focusTag(place);
+  });
+  return chip;
 }
 
-/** Each change starts from the tags that the one before has left. */
-async function changeTags(asset: Asset, change: (tags: string[]) => string[]): Promise<void> {
-  let tags: string[] = [];
+/** The next tag takes the place of the removed one, so that several can go one after another. */
+function focusTag(place: number): void {
+  const next = byId("tag-editor")?.children[place] ?? byId("add-tag-input");
+  if (document.activeElement === document.body) (next as HTMLElement | null)?.focus();
+}
+
+async function addTag(asset: Asset, tag: string, input: HTMLInputElement): Promise<void> {
+  input.value = ""; // at once: the next tag may be half typed before the answer is there
+  const isAdded = await changeTags(asset, (tags) => [...new Set([...tags, tag])]);
+  if (!isAdded && !input.value) input.value = tag;
+}
+
+/** False when it failed; the badges still show what holds. */
+async function changeTags(asset: Asset, change: (tags: string[]) => string[]): Promise<boolean> {
   try {
-    await saveInTurn(asset.id, () => {
-      tags = change(compactList(asset.tags));
-      return { tags };
-    });
+    const changed = await changeAsset(asset, ({ tags }) => ({ tags: change(compactList(tags)) }));
+    if (detailApp.getCurrentModelId() === asset.id) renderTagEditor(changed);
   } catch {
-    return; // the badges still show what holds
+    return false;
   }
-  asset.tags = tags;
-  if (detailApp.getCurrentModelId() === asset.id) renderTagEditor(asset);
   redrawLibrary();
+  return true;
 }

@@ -7,6 +7,7 @@ import { previewable3dExtensions, viewable3dExtensions } from "../../shell/forma
 import { translate } from "../../shell/i18n.ts";
 import type { Asset, AssetFile } from "../../shell/library-records.ts";
 import {
+  fileDisplayPath,
   fileExtension,
   filePreviewUrl,
   isArchiveEntry,
@@ -99,7 +100,7 @@ function showCover(asset: Asset, textWithoutCover?: string): void {
 /** The library's own files come before those in archives. */
 function findViewableModel(files: readonly AssetFile[]): AssetFile | undefined {
   const isViewable = (file: AssetFile) => viewable3dExtensions.has(fileExtension(file));
-  const isSeenEntry = (file: AssetFile) => isArchiveEntry(file) && !isDotUnderscoreName(file.archivePath);
+  const isSeenEntry = (file: AssetFile) => isArchiveEntry(file) && !isDotUnderscoreName(fileDisplayPath(file));
   return (
     files.find((file) => isLocalFile(file) && isViewable(file)) ??
     files.find((file) => isSeenEntry(file) && isViewable(file))

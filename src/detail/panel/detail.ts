@@ -6,7 +6,7 @@ import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { assetCoverUrl } from "../../shell/asset-addresses.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { byId } from "../../shell/element.ts";
-import { translate } from "../../shell/i18n.ts";
+import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
@@ -21,7 +21,7 @@ import { bindAssetNotes, renderNotes, saveNotesNow } from "../info/asset-notes.t
 import { bindCollectionSelect, renderCollectionSelect } from "../info/collection-select.ts";
 import { bindRating, renderRatingStars } from "../info/rating.ts";
 import { bindTagEditor, renderTagEditor } from "../info/tag-editor.ts";
-import { bindSourceHealth, checkSourceHealth } from "../source/source-health.ts";
+import { bindSourceHealth, renderSourceHealth } from "../source/source-health.ts";
 import { detailModuleKind } from "./asset-kind.ts";
 import { initAssetTrash } from "./asset-trash.ts";
 import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
@@ -66,6 +66,7 @@ export function initDetail(given: DetailPanelApp): void {
   initAssetTrash(given);
   bindAssetNotes();
   bindCollectionSelect(given);
+  onLanguageChanged(redrawSections);
 }
 
 /** Shows an asset that the library has loaded, or the one that is open already. */
@@ -80,10 +81,9 @@ export function openDetail(id: string): boolean {
 /** Shows an asset wherever it stands; rejects when it can't be read. */
 export async function openDetailById(id: string): Promise<boolean> {
   if (!mayLeaveFor(id) || !id) return false;
-  if (findDetailAsset(id)) return openDetail(id);
   openings.forget();
   const counts = openings.ask();
-  const asset = await readAsset(id);
+  const asset = findDetailAsset(id) ?? (await readAsset(id));
   if (!counts() || asset?.id !== id) return false;
   showAssetDetail(asset);
   return true;
@@ -93,6 +93,7 @@ export async function openDetailById(id: string): Promise<boolean> {
 export function closeRightPanel(): boolean {
   if (!canLeaveDetailAdapter()) return false;
   saveNotesNow();
+  const hadFocus = byId("right-panel")?.contains(document.activeElement);
   byId("app-body")?.classList.remove("rp-open");
   leaveFullscreen();
   app.setCurrentModelId(null);
@@ -104,7 +105,10 @@ export function closeRightPanel(): boolean {
   clearViewerObject();
   hideImageArea();
   removeMediaElement();
-  for (const card of document.querySelectorAll(".selected-preview")) card.classList.remove("selected-preview");
+  for (const card of document.querySelectorAll<HTMLElement>(".selected-preview")) {
+    card.classList.remove("selected-preview");
+    if (hadFocus) card.focus({ preventScroll: true }); // the user goes on from where they came
+  }
   return true;
 }
 
@@ -116,7 +120,7 @@ export function navigateDetail(step: number): void {
   if (target && openDetail(target.id)) revealAssetCard(target.id);
 }
 
-function showAssetDetail(asset: Asset): boolean {
+function showAssetDetail(asset: Asset): void {
   saveNotesNow();
   holdDetailAsset(asset);
   app.setCurrentModelId(asset.id);
@@ -147,7 +151,14 @@ function showAssetDetail(asset: Asset): boolean {
     console.error("[preview] render failed", error);
     showToast(translate("detail.previewLoadFailed"), "error");
   });
-  return true;
+}
+
+/** What the sections say is written when they are filled. */
+function redrawSections(): void {
+  const asset = findDetailAsset(app.getCurrentModelId());
+  if (!asset) return;
+  saveNotesNow();
+  fillSections(asset, detailModuleKind(asset));
 }
 
 function fillSections(asset: Asset, kind: string): void {
@@ -160,7 +171,7 @@ function fillSections(asset: Asset, kind: string): void {
   renderTagEditor(asset);
   renderFiles(asset);
   renderCollectionSelect(asset);
-  void checkSourceHealth(asset);
+  renderSourceHealth(asset);
   renderNotes(asset);
   const inbox = byId("detail-inbox-section");
   if (inbox) inbox.hidden = asset.inbox_status !== "inbox";
@@ -179,15 +190,12 @@ function clearViewer(asset: Asset): void {
   clearViewerObject();
   removeMediaElement();
   const cover = assetCoverUrl(asset);
-  const isStillShown = () => app.getCurrentModelId() === asset.id;
-  if (cover) {
-    showPicture(cover, isStillShown).catch(() => {
-      if (isStillShown()) hideImageArea();
-    });
-  } else {
+  const showNothing = () => {
     hideImageArea();
     showPlaceholder();
-  }
+  };
+  if (cover) showPicture(cover).catch(showNothing);
+  else showNothing();
   if (!asset.cover && cover?.includes("/api/zip-entry")) void takeCoverFromArchive(asset.id);
 }
 

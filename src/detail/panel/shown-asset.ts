@@ -18,9 +18,22 @@ export function holdDetailAsset(asset: Asset | null): void {
   heldDetailAsset = asset;
 }
 
+/**
+ * The asset as the page knows it best. That is the library's record, which the grid draws, unless it was read just
+ * before the last change made here: what is built on that would take the change back.
+ */
 export function findDetailAsset(id: string | null): Asset | null {
-  const loaded = detailApp.getModels().find((asset) => asset.id === id);
-  return loaded ?? (heldDetailAsset?.id === id ? heldDetailAsset : null);
+  const loaded = detailApp.getModels().find((asset) => asset.id === id) ?? null;
+  const held = heldDetailAsset?.id === id ? heldDetailAsset : null;
+  const isOutdated = loaded && held && (loaded.version ?? 0) < (held.version ?? 0);
+  return loaded && !isOutdated ? loaded : held;
+}
+
+/** Notes what has become of an asset, and answers its record: since it was shown the library may have read it again. */
+export function updateAssetRecord(asset: Asset, news: Partial<Asset>): Asset {
+  const record = Object.assign(findDetailAsset(asset.id) ?? asset, news);
+  if (heldDetailAsset?.id === asset.id) heldDetailAsset = record;
+  return record;
 }
 
 /** Slicers are offered the file that was previewed last. */

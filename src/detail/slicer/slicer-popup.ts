@@ -3,7 +3,9 @@ import { desktopBridge, type Slicer } from "../../shell/desktop-bridge.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
 import type { Asset } from "../../shell/library-records.ts";
+import { closePopup, openPopup } from "../../shell/popup.ts";
 import { showToast } from "../../shell/toast.ts";
 import { isDotUnderscoreName, isLocalFile, type LocalFile } from "../files/asset-files.ts";
 import { detectInstalledSlicers, rememberSlicer, SYSTEM_SLICER, slicerWithoutQuestion } from "./default-slicer.ts";
@@ -11,12 +13,9 @@ import { detectInstalledSlicers, rememberSlicer, SYSTEM_SLICER, slicerWithoutQue
 const SLICER_FILE = /\.(stl|3mf|obj|step|stp)$/i;
 const EDGE_PX = 8;
 
-type Choice = (slicer: string) => Promise<void>;
-
 /** Each opening, launch and dismissal ends whatever went before. */
 let generation = 0;
-let closeOpenPopup: (() => void) | null = null;
-let pendingChoice: Choice | null = null;
+let pendingChoice: ((slicer: string) => Promise<void>) | null = null;
 
 export function canOpenInSlicer(asset: Asset): boolean {
   return Boolean(desktopBridge()?.isDesktop && asset.id) && slicerFiles(asset).length > 0;
@@ -43,7 +42,6 @@ export function openSlicerPopup(
   const place = placeOf(anchor);
   const opener = anchor instanceof HTMLElement ? anchor : (document.activeElement as HTMLElement | null);
   let choices = 0;
-  let listeners: AbortController | undefined;
 
   const files = slicerFiles(asset);
   const preferred = files.find(({ localName }) => localName === preferredLocalName);
@@ -57,7 +55,7 @@ export function openSlicerPopup(
     const buttons = files.map((file, index) => {
       const isAmbiguous = labels.indexOf(labels[index]!) !== labels.lastIndexOf(labels[index]!);
       const text = isAmbiguous ? file.localName : labels[index]!;
-      return createItem(text, () => void chooseSlicer(file.localName));
+      return createItem("box", text, () => void chooseSlicer(file.localName));
     });
     list!.replaceChildren(...buttons);
     void show("slicer.chooseFile");
@@ -78,19 +76,12 @@ export function openSlicerPopup(
       const isKnown = slicer === SYSTEM_SLICER || slicers.some(({ exe }) => exe === slicer);
       if (isCurrent() && isKnown) await launch(slicer, localName, remember.checked);
     };
-    list!.replaceChildren(
-      ...slicers.map(({ name, exe }) => createItem(name, () => openSlicerExe(exe))),
-      el("label", { className: "menu-item check" }, remember, translate("slicer.remember")),
-    );
     systemItem!.hidden = false;
-    systemItem!.tabIndex = 0;
-    systemItem!.setAttribute("role", "button");
     systemItem!.onclick = () => openSlicerExe(SYSTEM_SLICER);
-    systemItem!.onkeydown = (event) => {
-      if (event.key !== "Enter" && event.key !== " ") return;
-      event.preventDefault();
-      systemItem!.click();
-    };
+    list!.replaceChildren(
+      ...slicers.map(({ name, exe }) => createItem("scissors", name, () => openSlicerExe(exe))),
+      el("label", { className: "menu-item" }, remember, translate("slicer.remember")),
+    );
     void show("html.slicerPopupTitle");
   }
 
@@ -112,43 +103,28 @@ export function openSlicerPopup(
 
   async function show(title: TextKey) {
     const isFree = await hideBrowserViewForDialog();
-    if (!isFree || !isCurrent()) {
-      if (isCurrent()) close();
+    if (!isCurrent()) return;
+    if (!isFree) {
+      dismiss();
       return;
     }
     byId("slicer-popup-title")?.replaceChildren(translateKey(title));
-    if (!listeners) listen();
+    const isOpen = popup!.classList.contains("show"); // it has asked for the file
     popup!.classList.add("show");
-    popup!.style.left = `${clamp(place.x, window.innerWidth - popup!.offsetWidth)}px`;
-    popup!.style.top = `${clamp(place.y + 4, window.innerHeight - popup!.offsetHeight)}px`;
+    if (isOpen) placePopup();
+    else openPopup(popup!, { opener, place: placePopup, onClose: endPopup });
     (list!.querySelector("button") ?? systemItem)?.focus({ preventScroll: true });
   }
 
-  /** They come before all others: nothing lies above the popup. */
-  function listen() {
-    listeners = new AbortController();
-    const options = { capture: true, signal: listeners.signal };
-    closeOpenPopup = close;
-    document.addEventListener("pointerdown", ({ target }) => popup!.contains(target as Node) || dismiss(), options);
-    document.addEventListener(
-      "keydown",
-      (event) => {
-        if (event.key !== "Escape") return;
-        event.preventDefault();
-        event.stopPropagation();
-        dismiss();
-      },
-      options,
-    );
+  function placePopup() {
+    popup!.style.left = `${clamp(place.x, window.innerWidth - popup!.offsetWidth)}px`;
+    popup!.style.top = `${clamp(place.y + 4, window.innerHeight - popup!.offsetHeight)}px`;
   }
 
-  function close() {
-    const hadFocus = popup!.contains(document.activeElement);
-    listeners?.abort();
-    popup!.classList.remove("show");
+  function endPopup() {
+    generation += 1;
     pendingChoice = null;
-    closeOpenPopup = null;
-    if (hadFocus && opener?.isConnected) opener.focus({ preventScroll: true });
+    popup!.classList.remove("show");
     requestBrowserLayout();
   }
 }
@@ -160,7 +136,7 @@ export function openSlicerExe(slicer: string): void {
 
 function dismiss(): void {
   generation += 1;
-  closeOpenPopup?.();
+  closePopup(byId("slicer-popup"));
 }
 
 function slicerFiles({ files = [] }: Asset): LocalFile[] {
@@ -169,12 +145,9 @@ function slicerFiles({ files = [] }: Asset): LocalFile[] {
     .filter(({ localName }) => SLICER_FILE.test(localName) && !isDotUnderscoreName(localName));
 }
 
-function createItem(text: string, onClick: () => void): HTMLElement {
-  const item = el(
-    "button",
-    { type: "button", className: "menu-item" },
-    el("span", { className: "cut", dir: "auto" }, text),
-  );
+function createItem(iconName: string, text: string, onClick: () => void): HTMLElement {
+  const label = el("span", { className: "cut", dir: "auto" }, text);
+  const item = el("button", { type: "button", className: "menu-item" }, icon(iconName), label);
   item.addEventListener("click", onClick);
   return item;
 }

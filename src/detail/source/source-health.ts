@@ -4,9 +4,10 @@ import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
+import { disableForNow } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
-import { detailApp } from "../panel/shown-asset.ts";
-import { hideRelinkCandidates, relinkSource } from "./source-relink.ts";
+import { detailApp, updateAssetRecord } from "../panel/shown-asset.ts";
+import { hideRelinkCandidates, relinkSource, resetRelink } from "./source-relink.ts";
 
 interface SourceHealth {
   status?: string;
@@ -24,6 +25,12 @@ export function bindSourceHealth({ renderLibrary }: Pick<AppContext, "renderLibr
   redrawLibrary = renderLibrary;
 }
 
+/** The card of an asset that has just been opened. */
+export function renderSourceHealth(asset: Asset): void {
+  resetRelink();
+  void checkSourceHealth(asset);
+}
+
 /** Asks whether the files of an asset that was indexed in place are still there, and says so above the tabs. */
 export async function checkSourceHealth(asset: Asset, reportsFailure = false): Promise<void> {
   const card = byId("source-health-card");
@@ -33,14 +40,14 @@ export async function checkSourceHealth(asset: Asset, reportsFailure = false): P
   card.hidden = asset.storageMode !== "index";
   if (card.hidden) return;
   show("checking", { title: translate("sourceHealth.title"), detail: translate("sourceHealth.checking") });
-  check.disabled = true;
+  const enable = disableForNow(check);
   relink.hidden = true;
   const isShown = () => detailApp.getCurrentModelId() === asset.id;
   try {
     const path = `/api/models/${encodeURIComponent(asset.id)}/source-health/check`;
     const health = await apiClient.post<SourceHealth>(path, {});
     const status = health.status || INVALID;
-    asset.sync_state = status === "healthy" ? "ok" : status;
+    updateAssetRecord(asset, { sync_state: status === "healthy" ? "ok" : status });
     if (!isShown()) return;
     show(status, sourceHealthText(health));
     relink.hidden = status === "healthy";
@@ -53,7 +60,7 @@ export async function checkSourceHealth(asset: Asset, reportsFailure = false): P
     if (reportsFailure) showToast(translate("sourceHealth.checkFailed", errorMessage(error)), "error");
   }
   relink.onclick = () => void relinkSource(asset, () => checkSourceHealth(asset));
-  check.disabled = false;
+  enable();
   check.onclick = () => void checkSourceHealth(asset, true);
 
   function show(status: string, { title, detail }: ReturnType<typeof sourceHealthText>) {

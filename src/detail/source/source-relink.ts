@@ -5,8 +5,9 @@ import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
+import { disableDuring, disableForNow } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
-import { detailApp } from "../panel/shown-asset.ts";
+import { detailApp, findDetailAsset, updateAssetRecord } from "../panel/shown-asset.ts";
 
 interface RelinkCandidate {
   candidateId: string;
@@ -40,32 +41,33 @@ export async function relinkSource(asset: Asset, checkAgain: () => Promise<void>
   const rootPath = await bridge.showRelinkFolderDialog();
   const area = byId("source-relink-candidates");
   const button = byId<HTMLButtonElement>("source-relink-btn");
-  if (!rootPath || !area || !button) return;
   const isShown = () => detailApp.getCurrentModelId() === asset.id;
+  if (!rootPath || !area || !button || !isShown()) return;
   area.replaceChildren(translate("sourceRelink.scanning"));
   area.hidden = false;
-  button.disabled = true;
+  const enable = disableForNow(button);
   try {
     const preview = await apiClient.post<RelinkPreview>(pathOf(asset, "preview"), { rootPath });
     if (isShown()) area.replaceChildren(...describePreview(preview, useCandidate));
   } catch (error) {
     if (isShown()) area.replaceChildren(translate("sourceRelink.failed", errorMessage(error)));
-  } finally {
-    button.disabled = false; // the next asset's card uses the same button
   }
+  if (isShown()) enable(); // otherwise it serves another asset by now
 
   async function useCandidate({ candidateId }: RelinkCandidate, choice: HTMLButtonElement) {
     const options = { title: translate("sourceRelink.confirmTitle"), confirmText: translate("sourceRelink.confirm") };
     if (!(await confirmDialog(translate("sourceRelink.confirmBody"), options))) return;
-    choice.disabled = true;
+    await disableDuring(choice, () => reconnect(candidateId));
+  }
+
+  async function reconnect(candidateId: string) {
     try {
       await apiClient.post(pathOf(asset, "commit"), { candidateId, confirm: true });
       const found = await apiClient.get<Asset>(`/api/models/${encodeURIComponent(asset.id)}`);
-      const { tags } = asset; // the answer has them in small letters
-      if (found.id === asset.id) Object.assign(asset, found, { tags });
+      const { tags } = findDetailAsset(asset.id) ?? asset; // the answer has them in small letters
+      if (found.id === asset.id) updateAssetRecord(asset, { ...found, tags });
     } catch (error) {
       showToast(translate("sourceRelink.failed", errorMessage(error)), "error");
-      choice.disabled = false;
       return;
     }
     showToast(translate("sourceRelink.success"), "success");
@@ -73,6 +75,13 @@ export async function relinkSource(asset: Asset, checkAgain: () => Promise<void>
     hideRelinkCandidates();
     await checkAgain();
   }
+}
+
+/** Takes away what was found for another asset; its search may still be going on. */
+export function resetRelink(): void {
+  hideRelinkCandidates();
+  const button = byId<HTMLButtonElement>("source-relink-btn");
+  if (button) button.disabled = false;
 }
 
 export function hideRelinkCandidates(): void {
