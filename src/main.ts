@@ -29,7 +29,7 @@ import { getHoveredAssetId } from "./library/grid/hover-preview.ts";
 import { initRenderLibrary, renderLibrary } from "./library/grid/render-library.ts";
 import { initReviewMode } from "./library/inbox/review-mode.ts";
 import { initLibraryActions, trackHistory } from "./library/library-actions.ts";
-import { fetchModels, initFetch, readOn, readWholeList, sortedFiltered } from "./library/listing/fetch.ts";
+import { fetchModels, initFetch, readOn, sortedFiltered } from "./library/listing/fetch.ts";
 import { getCtxTargetId, initCtxMenu, openCardContextMenu } from "./library/menus/ctx-menu.ts";
 import { closeContextMenu } from "./library/menus/generic-ctx-menu.ts";
 import { getSearchOverride, initSearch } from "./library/search/search.ts";
@@ -81,7 +81,6 @@ initKeyCaps();
 const app = createAppContext(libraryStore, {
   fetchModels,
   readOn,
-  readWholeList,
   sortedFiltered,
   trackHistory,
   renderLibrary,

@@ -5,7 +5,7 @@ import { showToast } from "../shell/toast.ts";
 import { isProductPackFile } from "./chosen-files.ts";
 import { requestProductPackTicket, runProductPackTicket } from "./desktop-tickets.ts";
 import { encodeFiles } from "./file-contents.ts";
-import { library, showImportedAssets } from "./library-access.ts";
+import { library } from "./library-access.ts";
 import type { ImportOptions } from "./local-import.ts";
 
 export const productPackImportLimit = 2 * 1024 ** 3;
@@ -36,7 +36,7 @@ export async function importProductPackFiles(
       showToast((error as Error).message, "error");
     }
   }
-  if (result.ok > 0) await showImportedAssets();
+  if (result.ok > 0) await library.fetchModels();
   if (result.firstId) library.openDetail(result.firstId);
   return result;
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { standBy } from "../shell/app-context.ts";
 import type { Asset } from "../shell/library-records.ts";
-import { downloadMissingFile, initLibraryActions, reorderAssets, trackHistory } from "./library-actions.ts";
+import { downloadMissingFile, initLibraryActions, trackHistory } from "./library-actions.ts";
 
 const asset = (id: string, more: Partial<Asset> = {}): Asset => ({ id, name: id, tags: [], ...more });
 const ask = vi.fn(async (_path: string, _options?: RequestInit) => Response.json({ success: false }));
@@ -12,19 +12,6 @@ beforeEach(() => {
   vi.stubGlobal("fetch", ask);
   vi.stubGlobal("open", open);
 });
-
-const moves = [
-  { from: "c", to: "a", order: ["c", "a", "b", "d"] },
-  { from: "a", to: "c", order: ["b", "c", "a", "d"] },
-  { from: "a", to: "elsewhere", order: null },
-];
-for (const { from, to, order } of moves) {
-  test(`${from} dropped on ${to} gives ${order?.join("") ?? "no new order"}, assets that weren't read yet included`, async () => {
-    initLibraryActions({ ...standBy, readWholeList: async () => ["a", "b", "c", "d"].map((id) => asset(id)) });
-    await reorderAssets(from, to);
-    expect(ask.mock.calls.map(([, options]) => JSON.parse(String(options?.body)).ids)).toEqual(order ? [order] : []);
-  });
-}
 
 test("what the server can't download is looked for at its source, and only web pages are opened", async () => {
   const files = [{ name: "a.stl", url: "https://files.test/a.stl" }];

@@ -6,20 +6,18 @@ import type { Asset } from "../shell/library-records.ts";
 import { writeStoredJson } from "../shell/page-storage.ts";
 import { showToast } from "../shell/toast.ts";
 import { decideInboxAsset, type InboxDecision } from "./inbox/inbox-decision.ts";
-import { moveTo } from "./listing/list-order.ts";
-import { applySort } from "./view/view-settings.ts";
 
 const MAX_HISTORY = 200;
 
 let app: Pick<
   AppContext,
-  "fetchModels" | "readWholeList" | "getCurrentModelId" | "getBrowseHistory" | "setBrowseHistory" | "closeRightPanel"
+  "fetchModels" | "getCurrentModelId" | "getBrowseHistory" | "setBrowseHistory" | "closeRightPanel"
 > = standBy;
 
 export function initLibraryActions(given: typeof app): void {
   app = given;
-  byId("detail-archive-btn")?.addEventListener("click", () => void archiveCurrentAsset());
-  byId("detail-ignore-btn")?.addEventListener("click", () => void ignoreCurrentAsset());
+  byId("detail-archive-btn")?.addEventListener("click", () => void decideCurrentAsset("archive"));
+  byId("detail-ignore-btn")?.addEventListener("click", () => void decideCurrentAsset("ignore"));
 }
 
 /** Remembers that an asset was opened. */
@@ -40,28 +38,6 @@ export async function downloadMissingFile({ id, files, sourceUrl }: Asset): Prom
   } else if (!openSourcePage(sourceUrl)) {
     showToast(translate("libraryActions.noDownloadableFile"), "warning");
   }
-}
-
-/** Puts an asset where another one stands in the custom order. */
-export async function reorderAssets(draggedId: string, targetId: string): Promise<void> {
-  // All of them: those left out would keep their old number and jump in front.
-  const ids = moveTo(
-    (await app.readWholeList()).map((asset) => asset.id),
-    draggedId,
-    targetId,
-  );
-  if (!ids) return;
-  await apiClient.patch("/api/models/reorder", { ids });
-  applySort("order_asc");
-  await app.fetchModels();
-}
-
-export function archiveCurrentAsset(): Promise<void> {
-  return decideCurrentAsset("archive");
-}
-
-export function ignoreCurrentAsset(): Promise<void> {
-  return decideCurrentAsset("ignore");
 }
 
 async function decideCurrentAsset(decision: InboxDecision): Promise<void> {

@@ -78,8 +78,6 @@ export interface SharedActions {
   sortedFiltered(): Asset[];
   /** Adds the next assets of the list to those that are loaded; its end has come into view. */
   readOn(): Promise<void>;
-  /** The listed assets together with those that haven't been read yet. */
-  readWholeList(): Promise<Asset[]>;
   /** What a search has put in the place of the loaded assets. */
   getSearchOverride(): Asset[] | null;
   renderTagBar(): void;
@@ -199,7 +197,6 @@ export const standBy: Readonly<AppContext> = {
   trackHistory: nothing,
   sortedFiltered: () => [],
   readOn: async () => {},
-  readWholeList: async () => [],
   getSearchOverride: none,
   renderTagBar: nothing,
   openBatchEdit: nothing,

@@ -5,13 +5,18 @@ import { type ServerEvent, subscribeEventStatus, subscribeEvents } from "./sse-b
 const REFETCH_DELAY_MS = 300;
 const LIBRARY_EVENTS = ["model.updated", "model.created", "model.deleted", "model.batch_"];
 
+/** Whether the library is read again here after such an event, so that nobody else needs to. */
+export function isLibraryEvent(type: string): boolean {
+  return LIBRARY_EVENTS.some((beginning) => type.startsWith(beginning));
+}
+
 /** Keeps the library in step with the server, and passes events on to the views that follow them on the document. */
 export function followServerEvents({ fetchModels }: Pick<AppContext, "fetchModels">): void {
   let refetchTimer: ReturnType<typeof setTimeout> | undefined;
   let wasDropped = false;
 
   subscribeEvents((event) => {
-    if (LIBRARY_EVENTS.some((beginning) => event.type.startsWith(beginning))) {
+    if (isLibraryEvent(event.type)) {
       refetchSoon();
       passOn("sse:model", event);
     }

@@ -53,7 +53,7 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
   sizes.observe(scroller);
   scroller.addEventListener("scroll", follow, { passive: true });
   scroller.style.overflowAnchor = "none"; // the browser's own corrections would work against ours
-  return { show, reveal, elementOf, columns: () => columnCount, stop };
+  return { show, reveal, elementOf, stop };
 
   /** Shows another list, or the same one changed, at the same scroll position. What hasn't changed stays, focus too. */
   function show(newItems: readonly Item[]): void {

@@ -7,7 +7,7 @@ import { showToast } from "../../shell/toast.ts";
 import { executeLocalImport, prepareLocalImport } from "../desktop-tickets.ts";
 import { failureReason } from "../failure-reason.ts";
 import { encodeFiles } from "../file-contents.ts";
-import { showImportedAssets } from "../library-access.ts";
+import { library } from "../library-access.ts";
 import { askBeforeLeaving } from "../runs/leaving-page.ts";
 import { closeImportHistory, getOpenRun, loadImportHistory, renderImportRun } from "./import-history.ts";
 import { markUndone, type RunAction } from "./run-detail.ts";
@@ -63,7 +63,7 @@ async function undoImport({ runId }: ImportRun): Promise<void> {
     const path = `/api/import-runs/${encodeURIComponent(runId)}/undo`;
     const { undone, conflicts } = await apiClient.post<UndoAnswer>(path, { confirm: true });
     if (conflicts.length === 0) markUndone(runId);
-    await showImportedAssets();
+    await library.fetchModels();
     if (conflicts.length > 0) {
       showToast(translate("importReceipt.undoPartial", undone.length, conflicts.length), "error", NOTICE_MS);
     } else {

@@ -12,7 +12,7 @@ import {
 } from "../dialog/folder-pane.ts";
 import { failureReason } from "../failure-reason.ts";
 import { classifyFolders, type FolderSource } from "../folder-sources.ts";
-import { showImportedAssets } from "../library-access.ts";
+import { library } from "../library-access.ts";
 import { FailedImportJob, followImportJob } from "./import-job.ts";
 import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
@@ -48,7 +48,7 @@ export async function runFolderImport(): Promise<void> {
     await importInTurn(summary.sources);
     showImportReceipt(run.tally, { status: run.isCancelled ? "cancelled" : "complete" });
     const { imported, reused } = run.tally.counts;
-    if (imported + reused > 0) await showImportedAssets();
+    if (imported + reused > 0) await library.fetchModels();
   } catch (error) {
     reportFailedRun(error);
   } finally {

@@ -9,7 +9,7 @@ import { showFolderProgress, showStopButton } from "../dialog/folder-pane.ts";
 import { cancelTickets, type Ticket, takeTickets, useTicket } from "../dialog/held-tickets.ts";
 import { failureReason } from "../failure-reason.ts";
 import { encodeFiles } from "../file-contents.ts";
-import { showImportedAssets } from "../library-access.ts";
+import { library } from "../library-access.ts";
 import type { DuplicateDecisions } from "../local-import.ts";
 import { decisionsForFile } from "../plan/duplicate-decisions.ts";
 import { followImportJob } from "./import-job.ts";
@@ -69,7 +69,7 @@ export async function runMixedImport(): Promise<void> {
     const finished = await untilAnswered(() => apiClient.post<ImportRun>(`/api/mixed-import/${runId}/finish`, {}));
     showImportReceipt(receiptOfItems(finished.items ?? []), { status: finished.status ?? "completed", runId });
     Object.assign(dialogState, { mixedFiles: [], mixedFolders: [] });
-    await showImportedAssets();
+    await library.fetchModels();
   } catch (error) {
     reportFailedRun(error);
   } finally {

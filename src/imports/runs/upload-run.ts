@@ -8,7 +8,7 @@ import { cancelTickets, takeTickets, useTicket } from "../dialog/held-tickets.ts
 import { closeImportModal } from "../dialog/import-dialog.ts";
 import { forgetUploadFiles, markUploadReady, readUploadForm, showUploadStatus } from "../dialog/upload-pane.ts";
 import { openImportHistory } from "../history/import-history.ts";
-import { showImportedAssets } from "../library-access.ts";
+import { library } from "../library-access.ts";
 import { importByTicket, importLocalFiles, type LocalImportResult } from "../local-import.ts";
 import { decisionsForFile } from "../plan/duplicate-decisions.ts";
 import { importProductPackFiles, productPackErrorMessage } from "../productpack-import.ts";
@@ -37,7 +37,7 @@ export async function executeUploadImport(): Promise<void> {
     if (!reportOutcome(outcome, files)) return;
     if (dialogState.uploadFiles === files) forgetUploadFiles();
     if (isCurrent()) closeImportModal();
-    await showImportedAssets();
+    await library.fetchModels();
     if (outcome.files?.review) await openImportHistory();
   } finally {
     leave();

@@ -21,7 +21,7 @@ export function createFilterPopover(onChosen: (field: FilterField, values: strin
     libraryStore.on(event, render);
   }
   onLanguageChanged(render);
-  return { toggle, close: () => closePopup(popover) };
+  return { toggle };
 
   function toggle(field: FilterField, opener: HTMLElement): void {
     const wasShown = shownField === field;

@@ -147,7 +147,9 @@ function facts(asset: Asset): HTMLElement[] {
     ...(asset.groupId && asset.groupName
       ? [el("span", { title: asset.groupName }, icon("puzzle", 12), asset.groupName)]
       : []),
-    ...(dimensions ? [el("span", { className: "dims", title: dimensions }, icon("ruler", 12), dimensions)] : []),
+    ...(dimensions
+      ? [el("span", { className: "dims", title: dimensions }, icon("ruler", 12), el("b", {}, dimensions))]
+      : []),
     ...assetAttributeBadge(asset).map((text) => el("span", {}, text)),
   ];
 }

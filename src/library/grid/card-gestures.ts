@@ -1,7 +1,9 @@
 import type { AppContext } from "../../shell/app-context.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { decideInboxAsset, type InboxDecision } from "../inbox/inbox-decision.ts";
-import { downloadMissingFile, reorderAssets } from "../library-actions.ts";
+import { downloadMissingFile } from "../library-actions.ts";
+import { reorderAssets } from "../listing/custom-order.ts";
+import { isListedHere } from "../listing/listed-assets.ts";
 import { openAsset } from "../open-asset.ts";
 import { purgeFromTrash, restoreFromTrash } from "../trash.ts";
 import type { CardAction } from "./asset-card.ts";
@@ -17,7 +19,11 @@ export type CardGestureContext = Pick<
   | "getCurrentModelId"
   | "getLastClickedId"
   | "setLastClickedId"
+  | "getModels"
+  | "setModels"
   | "getSortBy"
+  | "getActiveView"
+  | "getSearchOverride"
   | "isRpOpen"
   | "renderLibrary"
   | "fetchModels"
@@ -69,8 +75,8 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
   bindHoverPreview({ cards, cardSelector: LIVE_CARD, findAsset, mayShow: () => !app.isRpOpen() });
   bindCardDrag({
     cards,
-    hasCustomOrder: () => app.getSortBy() === "order_asc",
-    onDroppedOn: (draggedId, targetId) => void reorderAssets(draggedId, targetId),
+    hasCustomOrder: () => app.getSortBy() === "order_asc" && !isListedHere(app),
+    onDroppedOn: (draggedId, targetId) => void reorderAssets(draggedId, targetId, app),
   });
   document.addEventListener("qv:model-opened", () => markOpenCard(cards, app.getCurrentModelId()));
 
@@ -118,7 +124,7 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
 }
 
 /** Both ends and all that is listed between them; null when the range has no beginning in the list. */
-export function idsBetween(assets: readonly Asset[], anchorId: string | null, id: string): string[] | null {
+function idsBetween(assets: readonly Asset[], anchorId: string | null, id: string): string[] | null {
   const ids = assets.map((asset) => asset.id);
   const anchor = anchorId === null ? -1 : ids.indexOf(anchorId);
   const place = ids.indexOf(id);

@@ -44,7 +44,7 @@ export function bindHoverPreview(options: {
   }
 }
 
-export function showHoverPreview(asset: Asset, card: HTMLElement): void {
+function showHoverPreview(asset: Asset, card: HTMLElement): void {
   const preview = byId("hover-preview");
   const image = byId<HTMLImageElement>("hover-preview-img");
   const cover = assetCoverUrl(asset);

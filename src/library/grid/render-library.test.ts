@@ -17,7 +17,6 @@ const actions: Partial<SharedActions> = {
   fetchModels,
   renderLibrary,
   sortedFiltered: () => assets,
-  readWholeList: async () => assets,
   toggleSelection: (id) => libraryStore.toggleSelect(id),
 };
 const app = createAppContext(libraryStore, actions);

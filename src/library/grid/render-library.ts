@@ -6,6 +6,7 @@ import type { Asset } from "../../shell/library-records.ts";
 import { bindRubberBand } from "../../shell/rubber-band.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { createVirtualList } from "../../shell/virtual-list.ts";
+import { isListedHere } from "../listing/listed-assets.ts";
 import { emptyTrash } from "../trash.ts";
 import { type CardPlace, createAssetCard, markCardSelected } from "./asset-card.ts";
 import { bindCardGestures, type CardGestureContext } from "./card-gestures.ts";
@@ -86,11 +87,6 @@ export function scrollLibraryToTop(): void {
 /** Scrolls to the card of a listed asset; null when it isn't listed. */
 export function revealAssetCard(id: string): HTMLElement | null {
   return cards?.reveal(id) ?? null;
-}
-
-/** How many cards stand side by side. */
-export function cardColumnCount(): number {
-  return cards?.columns() ?? 1;
 }
 
 /** Lets a frame drawn between the cards select what it touches. */
@@ -177,15 +173,11 @@ function showEmptyState(reason: EmptyReason): void {
 /** The counts of a query come with its answer; lists that are made here are counted here. */
 function showCounts(assets: Asset[]): void {
   const count = byId("library-result-count");
-  const total = isListedHere() ? assets.length : app.getServerTotal();
+  const isOwnList = isListedHere(app);
+  const total = isOwnList ? assets.length : app.getServerTotal();
   if (count) count.textContent = translate("libraryCommand.resultCount", total);
-  if (isListedHere()) app.updateStats(assets, assets.length);
+  if (isOwnList) app.updateStats(assets, assets.length);
   else app.updateStats();
-}
-
-/** The history and a search's own results: a refresh counts something else on the server than what they list. */
-function isListedHere(): boolean {
-  return app.getActiveView().type === "history" || app.getSearchOverride() !== null;
 }
 
 function drawCard(asset: Asset): HTMLElement {

@@ -1,4 +1,5 @@
 import { apiClient } from "../../shell/api.ts";
+import { errorMessage } from "../../shell/display-values.ts";
 import { type TextKey, translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 
@@ -11,27 +12,33 @@ const DONE_TEXTS = {
 
 interface ToolAnswer {
   ok?: boolean;
+  error?: string;
   result?: { ok?: boolean; error?: string };
 }
 
 /**
  * Takes an asset out of the inbox, into the library or out of sight, and says how it went. "failed" means that the
- * tool ran in vain, as for an asset that is gone; "refused" that it didn't run.
+ * tool ran in vain, as for an asset that is gone; "refused" that it didn't run, so that another try may succeed.
  */
 export async function decideInboxAsset(
   id: string,
   decision: InboxDecision,
   sayDone = () => showToast(translate(DONE_TEXTS[decision]), "success"),
 ): Promise<"done" | "failed" | "refused"> {
-  const { ok, result } = await apiClient.post<ToolAnswer>(`/api/agent/tools/asset.inbox.${decision}`, { assetId: id });
-  if (ok !== true) return "refused";
-  if (result?.ok === false) {
-    showToast(
-      translate("modelActions.failedPrefix") + (result.error ?? translate("modelActions.unknownError")),
-      "error",
-    );
-    return "failed";
+  const { ok, error, result } = await runTool(`asset.inbox.${decision}`, id);
+  if (ok === true && result?.ok !== false) {
+    sayDone();
+    return "done";
   }
-  sayDone();
-  return "done";
+  const reason = result?.error ?? error ?? translate("modelActions.unknownError");
+  showToast(translate("modelActions.failedPrefix") + reason, "error");
+  return ok === true ? "failed" : "refused";
+}
+
+async function runTool(name: string, assetId: string): Promise<ToolAnswer> {
+  try {
+    return (await apiClient.post<ToolAnswer | undefined>(`/api/agent/tools/${name}`, { assetId })) ?? {};
+  } catch (error) {
+    return { ok: false, error: errorMessage(error) };
+  }
 }

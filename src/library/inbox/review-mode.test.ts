@@ -82,6 +82,22 @@ test("an asset that is gone leaves the queue, and the notice says so", async () 
   expect(fetchModels).toHaveBeenCalled();
 });
 
+const refusals = [
+  { what: "an error", answer: () => Response.json({ error: "No such tool" }, { status: 404 }), says: /No such tool/ },
+  { what: "a refusal", answer: () => Response.json({ ok: false }), says: /Unknown error$/ },
+  { what: "nothing", answer: () => new Response("<!doctype html>"), says: /Unknown error$/ },
+];
+for (const { what, answer, says } of refusals) {
+  test(`an asset whose decision is answered with ${what} stays, and the notice says why`, async () => {
+    ask.mockResolvedValueOnce(answer());
+    press("a");
+    await vi.waitFor(() => expect(notice()).toMatch(says));
+    expect([shows(), fetchModels.mock.calls.length]).toEqual(["0 / 2 <b>Lamp</b>", 0]);
+    press("a");
+    await vi.waitFor(() => expect(shows()).toBe("1 / 2 Vase"));
+  });
+}
+
 test("deleting asks first, and the question has the keys to itself", async () => {
   for (const [answer, result] of [
     [".btn-cancel", "0 / 2 <b>Lamp</b>"],

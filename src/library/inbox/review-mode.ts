@@ -22,7 +22,7 @@ let countAtEntry = 0;
 let isDeciding = false;
 const entries = createLateAnswerGuard();
 
-/** What can become of an asset. False when the user thinks better of it. */
+/** What can become of an asset. False when it stays as it is. */
 type Decision = (asset: Asset) => Promise<boolean>;
 const decisions: readonly { buttonId: string; key: string; decide: Decision }[] = [
   { buttonId: "rm-approve-btn", key: "a", decide: ({ id }) => takeFromInbox(id, "archive", "html.rmApprovedToast") },
@@ -100,8 +100,8 @@ async function settleShownAsset(decide: Decision): Promise<void> {
 
 /** An asset that is gone leaves the queue like any other: it would only block the rest. */
 async function takeFromInbox(id: string, decision: "archive" | "ignore", doneText: TextKey): Promise<boolean> {
-  await decideInboxAsset(id, decision, () => showToast(translate(doneText)));
-  return true;
+  const outcome = await decideInboxAsset(id, decision, () => showToast(translate(doneText)));
+  return outcome !== "refused";
 }
 
 async function moveToTrash({ id, name }: Asset): Promise<boolean> {

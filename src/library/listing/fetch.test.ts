@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { AppContext } from "../../shell/app-context.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { LibraryStore } from "../../shell/store.ts";
-import { fetchModels, initFetch, readOn, readWholeList, sortedFiltered } from "./fetch.ts";
+import { fetchModels, initFetch, readOn, sortedFiltered } from "./fetch.ts";
 
 /** As many assets as a test wants, from `a0` on; a request is answered when the test says so. */
 const server = { total: 0, firstId: 0, failing: "", held: null as Promise<void> | null, asked: [] as string[] };
@@ -65,7 +65,6 @@ test("the list grows by a page, is read again as a whole, and starts anew for an
   expect(app.getCurrentPage()).toBe(1);
   await fetchModels();
   expect(listed()).toHaveLength(1000);
-  expect(await readWholeList()).toHaveLength(1200);
   app.setSortBy("name_asc");
   await fetchModels();
   expect(listed()).toHaveLength(500);
@@ -116,6 +115,17 @@ test("when the library can't be read, the old list stays under the reason", asyn
   server.failing = "/api/stats"; // the page can do without these
   await fetchModels();
   expect(line.hidden).toBe(true);
+});
+
+test("the figures are read once more when the server has surely counted anew", async () => {
+  vi.useFakeTimers();
+  await fetchModels();
+  server.asked = [];
+  vi.advanceTimersByTime(4999);
+  expect(server.asked).toEqual([]);
+  vi.advanceTimersByTime(1);
+  expect(server.asked).toEqual(["/api/stats"]);
+  vi.useRealTimers();
 });
 
 test("recently viewed assets are listed wherever they lie in the library, the latest first", async () => {

@@ -15,6 +15,8 @@ import { buildModelQuery, isNarrowed, LIBRARY_PAGE_SIZE } from "./model-query.ts
 /** The server puts at most this many assets into one answer. */
 const MAX_ANSWER_SIZE = 10_000;
 const FAILURE_NOTICE_MS = 5000;
+/** The server answers with figures that it counted up to this long ago. */
+const COUNTS_KEPT_MS = 5000;
 /** After a failure, scrolling alone doesn't ask again for this long. */
 const READ_ON_PAUSE_MS = 5000;
 
@@ -58,6 +60,7 @@ const answers = createLateAnswerGuard();
 let loaded = { question: "", pageCount: 0 };
 let pageUnderWay = "";
 let readsOnAfter = 0;
+let countsTimer: ReturnType<typeof setTimeout> | undefined;
 
 export function initFetch(given: typeof app): void {
   app = given;
@@ -90,10 +93,21 @@ export async function fetchModels(page?: number): Promise<void> {
     if (rest.length === 0) loaded = { question, pageCount };
     keepLibrary({ ...library, models: joinWithoutTwins(library.models, rest) });
     if (!isSameList) scrollLibraryToTop();
+    showLoadError("");
     redraw();
+    clearTimeout(countsTimer);
+    countsTimer = setTimeout(() => void refreshCounts(), COUNTS_KEPT_MS);
   } catch (error) {
     if (counts()) reportFailure(error);
   }
+}
+
+/** What has changed just before the library was read may be missing in the figures that came with it. */
+async function refreshCounts(): Promise<void> {
+  const stats = await readStats();
+  if (!stats) return;
+  app.setServerStats(stats);
+  redraw();
 }
 
 /** Reads the next page of the listed assets and adds it to them; for a list whose end comes into view. */
@@ -118,13 +132,6 @@ export async function readOn(): Promise<void> {
   }
 }
 
-/** The listed assets together with those that haven't been read yet. */
-export async function readWholeList(): Promise<Asset[]> {
-  if (!hasMore()) return sortedFiltered();
-  const { models } = await readPages(Math.ceil(app.getServerTotal() / LIBRARY_PAGE_SIZE));
-  return models;
-}
-
 /** Trash, history and search results are always there as a whole. */
 function hasMore(): boolean {
   const { type } = app.getActiveView();
@@ -145,7 +152,7 @@ async function readLibrary(pageCount: number) {
     readViewedAssets(),
     apiClient.get<Collection[]>("/api/collections"),
     apiClient.get<Asset[]>("/api/trash"),
-    apiClient.get<LibraryStats>("/api/stats").catch(() => null), // the sidebar then counts what is loaded
+    readStats(),
     countHistory(),
   ]);
   return { ...list, models: viewed ?? list.models ?? [], collections, trash, stats, historyCount };
@@ -174,6 +181,14 @@ async function readViewedAssets(): Promise<Asset[] | null> {
     return (await apiClient.post<{ models: Asset[] }>("/api/models/export-resolve", { ids })).models;
   } catch {
     return null; // those among the loaded assets will do
+  }
+}
+
+async function readStats(): Promise<LibraryStats | null> {
+  try {
+    return await apiClient.get<LibraryStats>("/api/stats");
+  } catch {
+    return null; // the sidebar then counts what is loaded
   }
 }
 
@@ -209,7 +224,6 @@ function keepModels({ models = [], total = 0, pages = 1 }: AssetList): void {
 }
 
 function redraw(): void {
-  showLoadError("");
   app.renderTagBar();
   app.renderSidebar();
   applyCollapsedGroups();

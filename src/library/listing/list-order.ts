@@ -1,6 +1,10 @@
 /** The list with one member moved to the place where another one stands; null when either isn't in it. */
-export function moveTo(ids: readonly string[], moved: string, target: string): string[] | null {
-  const place = ids.indexOf(target);
-  if (place < 0 || !ids.includes(moved)) return null;
-  return ids.filter((id) => id !== moved).toSpliced(place, 0, moved);
+export function moveTo<Item extends { id: string }>(
+  items: readonly Item[],
+  movedId: string,
+  targetId: string,
+): Item[] | null {
+  const moved = items.find(({ id }) => id === movedId);
+  const place = items.findIndex(({ id }) => id === targetId);
+  return moved && place >= 0 ? items.filter((item) => item !== moved).toSpliced(place, 0, moved) : null;
 }

@@ -18,6 +18,14 @@ export function chooseListed({
   return getModels();
 }
 
+/** The history and a search's own results are put together here: the server neither counts nor orders them. */
+export function isListedHere({
+  getActiveView,
+  getSearchOverride,
+}: Pick<AppContext, "getActiveView" | "getSearchOverride">): boolean {
+  return getActiveView().type === "history" || getSearchOverride() !== null;
+}
+
 /** The first list followed by what only the second one holds. */
 export function joinWithoutTwins(first: readonly Asset[], second: readonly Asset[]): Asset[] {
   const known = new Set(first.map((asset) => asset.id));

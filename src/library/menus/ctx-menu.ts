@@ -128,7 +128,7 @@ async function chooseColor(id: string, key: string | null): Promise<void> {
 }
 
 /** Marks an asset with a colour; the cards show it without reading the library again. */
-export async function applyCardColorLabel(id: string, colorLabel: string | null): Promise<void> {
+async function applyCardColorLabel(id: string, colorLabel: string | null): Promise<void> {
   await apiClient.patch(addressOf(id), { colorLabel });
   // Search results are records of their own.
   for (const asset of [...app.getModels(), ...app.sortedFiltered()]) {

@@ -2,6 +2,7 @@ import { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Collection } from "../../shell/library-records.ts";
+import { isLibraryEvent } from "../../shell/server-event-fan-out.ts";
 import { type ServerEvent, subscribeEvents } from "../../shell/sse-bus.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
@@ -21,7 +22,7 @@ export function bindSearchEventRefresh(app: Context): void {
     if (type.startsWith("collection.")) void refreshCollections(app);
     if (type === "agent.tool_called") reportTool(event);
     if (type === "job.embed_done") showToast(translate("search.vectorIndexUpdated"), "success", INDEX_NOTICE_MS);
-    if (/^(?:model|collection)\.|^agent\.tool_called$/.test(type)) {
+    if (/^(?:model|collection)\.|^agent\.tool_called$/.test(type) && !isLibraryEvent(type)) {
       clearTimeout(timer);
       timer = setTimeout(() => void app.fetchModels(), REFRESH_DELAY_MS);
     }

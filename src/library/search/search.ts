@@ -64,7 +64,7 @@ export function showSearchText(): void {
 
 // ---------- searching ----------
 
-export async function runSearch(text: string): Promise<void> {
+async function runSearch(text: string): Promise<void> {
   if (text !== currentText) return;
   if (isNaturalLanguageQuery(text)) {
     await runNaturalLanguageSearch(text);
@@ -75,7 +75,7 @@ export async function runSearch(text: string): Promise<void> {
 }
 
 /** Lets the server's language model read the question; without one it is searched like any text. */
-export async function runNaturalLanguageSearch(text: string): Promise<void> {
+async function runNaturalLanguageSearch(text: string): Promise<void> {
   const search = beginOwnSearch();
   showSearchHint(translate("search.aiThinkingMsg"));
   try {
@@ -92,7 +92,7 @@ export async function runNaturalLanguageSearch(text: string): Promise<void> {
 }
 
 /** Looks for what means the same where no asset has the words. */
-export async function runSemanticSupplement(text: string): Promise<void> {
+async function runSemanticSupplement(text: string): Promise<void> {
   const search = beginOwnSearch();
   const query = new URLSearchParams({ q: text, limit: String(MAX_SEMANTIC_RESULTS) });
   try {
@@ -151,7 +151,7 @@ function currentQuestion(): string {
 
 // ---------- the hint above the cards ----------
 
-export function showSearchHint(text: string): void {
+function showSearchHint(text: string): void {
   const hint = byId("smart-search-hint");
   const line = byId("smart-search-hint-text");
   if (!hint || !line) return;
@@ -160,13 +160,13 @@ export function showSearchHint(text: string): void {
   hint.hidden = false;
 }
 
-export function hideSearchHint(): void {
+function hideSearchHint(): void {
   const hint = byId("smart-search-hint");
   if (hint) hint.hidden = true;
 }
 
 /** Goes back to what the plain text finds. */
-export function dismissSearchOverride(): void {
+function dismissSearchOverride(): void {
   const wasSearching = ownSearch !== null;
   endOwnSearch();
   if (wasSearching) void app.fetchModels(1);

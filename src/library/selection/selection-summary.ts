@@ -33,7 +33,7 @@ export function initSelectionSummary(given: typeof app): void {
 }
 
 /** The selected assets that are listed, in the order in which they were selected. */
-export function selectedModels(): Asset[] {
+function selectedModels(): Asset[] {
   const listed = new Map(app.getSortedFiltered().map((asset) => [asset.id, asset]));
   return [...app.getSelectedIds()].flatMap((id) => listed.get(id) ?? []);
 }

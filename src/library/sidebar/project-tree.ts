@@ -43,11 +43,7 @@ export function reorderSiblings(
 ): string[] | null {
   const parentId = collections.find((collection) => collection.id === targetId)?.parentId ?? "";
   const siblings = childrenOf(collections.filter(isProject), parentId);
-  return moveTo(
-    siblings.map((project) => project.id),
-    draggedId,
-    targetId,
-  );
+  return moveTo(siblings, draggedId, targetId)?.map(({ id }) => id) ?? null;
 }
 
 function childrenOf(projects: readonly Collection[], parentId: string): Collection[] {

@@ -59,11 +59,12 @@ export function initSidebar(given: Given): void {
 
 /** Shows the counts, projects, smart views and colours, and where the reader is. */
 export function renderSidebar(): void {
-  for (const [type, count] of Object.entries(countFixedScopes(app))) {
+  const counts = countFixedScopes(app);
+  for (const [type, count] of Object.entries(counts)) {
     const element = document.querySelector(`#sidebar .sb-item[data-key="${type}"] .count`);
     if (element) element.textContent = grouped(count);
   }
-  showInboxBadge(countFixedScopes(app).inbox);
+  showInboxBadge(counts.inbox);
   renderProjects();
   renderSmartViews();
   renderColorSwatches();
@@ -92,7 +93,7 @@ export function setScope(scope: LibraryScope): void {
 }
 
 /** Marks the row with this key, or the one that stands for the present scope. */
-export function highlightActiveItem(key = keyOfScope(app.getActiveView())): void {
+function highlightActiveItem(key = keyOfScope(app.getActiveView())): void {
   for (const row of document.querySelectorAll<HTMLElement>("#sidebar [data-key]")) {
     const isActive = row.dataset.key === key;
     row.classList.toggle("active", isActive);

@@ -31,7 +31,7 @@ const ICONS_BY_KEYWORD: readonly (readonly [keyword: string, icon: string])[] = 
   ["thingiverse", "ruler"],
 ];
 
-export function tagIconName(tag: string): string {
+function tagIconName(tag: string): string {
   const text = tag.toLowerCase();
   return ICONS_BY_KEYWORD.find(([keyword]) => text.includes(keyword))?.[1] ?? "tag";
 }

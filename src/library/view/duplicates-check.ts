@@ -29,7 +29,7 @@ export async function checkDuplicates(): Promise<void> {
   });
 }
 
-export function describeDuplicates({ total, duplicates }: Duplicates): string {
+function describeDuplicates({ total, duplicates }: Duplicates): string {
   const groups = duplicates.map(({ count, models }) => {
     const members = models.map(
       ({ id, addedAt }) => `  · ${id.slice(0, SHOWN_ID_LENGTH)}  ${(addedAt ?? "").slice(0, DATE_LENGTH)}\n`,

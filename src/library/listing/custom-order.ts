@@ -1,0 +1,33 @@
+import { apiClient } from "../../shell/api.ts";
+import type { AppContext } from "../../shell/app-context.ts";
+import { applySort } from "../view/view-settings.ts";
+import { moveTo } from "./list-order.ts";
+import { readAllModels } from "./read-models.ts";
+
+type Context = Pick<AppContext, "getModels" | "setModels" | "renderLibrary" | "fetchModels">;
+
+/** Each move starts from the order that the one before it has left. */
+let lastReorder = Promise.resolve();
+
+/** Puts an asset where another one stands in the custom order. */
+export async function reorderAssets(draggedId: string, targetId: string, app: Context): Promise<void> {
+  const listed = moveTo(app.getModels(), draggedId, targetId);
+  if (!listed) return;
+  applySort("order_asc");
+  app.setModels(listed); // in a large library the rest takes a while
+  app.renderLibrary();
+  const move = lastReorder.then(() => storeMove(draggedId, targetId));
+  const ended = move.catch(() => {}); // the next one goes ahead all the same
+  lastReorder = ended;
+  try {
+    await move;
+  } finally {
+    if (lastReorder === ended) await app.fetchModels(); // earlier it would take back what the next one shows
+  }
+}
+
+/** One order holds for the whole library: assets left out here would keep old numbers and land somewhere between. */
+async function storeMove(draggedId: string, targetId: string): Promise<void> {
+  const order = moveTo(await readAllModels({ sort: "order_asc" }), draggedId, targetId);
+  if (order) await apiClient.patch("/api/models/reorder", { ids: order.map(({ id }) => id) });
+}
