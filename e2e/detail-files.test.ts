@@ -54,6 +54,11 @@ test("3D files are pictured, looked at with the keyboard, and added", async () =
   await page.locator("#model-file-strip .active").getByText("new part.stl").waitFor();
   await expect.poll(() => pictures(page)).toEqual(["/covers/", "/covers/", "data:ima"]);
 
+  await page.getByRole("tab", { name: "Files" }).click();
+  await page.locator("#file-list").getByTitle("Split 3MF").click();
+  await page.getByRole("dialog").getByRole("button", { name: "OK" }).click();
+  await page.locator("#model-file-strip").getByText("part_1.stl").waitFor();
+
   await page.getByRole("button", { name: "photo.png" }).press("Enter");
   await page.locator("#viewer-thumb-img").waitFor();
   expect(problems).toEqual([]);

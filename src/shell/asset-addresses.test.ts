@@ -37,6 +37,12 @@ for (const { name, asset: parts, address } of covers) {
   test(`cover: ${name}`, () => expect(assetCoverUrl(asset(parts))).toBe(address));
 }
 
+test("a file added to an asset that was indexed in place lies in the library, not in the user's folder", () => {
+  for (const folder of ["/home/me/cats", "D:\\cats", "\\\\nas\\cats"]) {
+    expect(downloadFileUrl(asset({ folder }), "a.stl")).toBe("/downloads/a.stl");
+  }
+});
+
 test("a name that is encoded already isn't encoded twice, and a lone percent sign does no harm", () => {
   expect(downloadFileUrl(asset({ folder: "A%20B" }), "50%.stl")).toBe("/downloads/A%20B/50%25.stl");
 });

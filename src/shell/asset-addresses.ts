@@ -3,6 +3,11 @@ import type { Asset, AssetFile } from "./library-records.ts";
 const IMAGE_NAME = /\.(jpe?g|png|webp)$/i;
 const FOLDER_COVER_NAME = /^cover\.(png|jpe?g|webp)$/i;
 
+/** The asset's own folder in the library. One that was indexed in place has none: its folder is the user's. */
+export function managedFolder({ folder }: Asset): string | null {
+  return folder && !/^([\\/]|[a-z]:)/i.test(folder) ? folder : null;
+}
+
 /** The address of an asset's cover, else of its first usable picture. */
 export function assetCoverUrl(asset: Asset): string | null {
   if (!asset.cover) return assetImageUrl(asset);
@@ -11,7 +16,7 @@ export function assetCoverUrl(asset: Asset): string | null {
 }
 
 export function assetImageUrl(asset: Asset): string | null {
-  return pickFileImageUrl(asset.folder, asset.files);
+  return pickFileImageUrl(managedFolder(asset), asset.files);
 }
 
 /** The first picture among the files, else the first one inside an archive. */
@@ -35,7 +40,8 @@ export function imageFileUrl(asset: Asset, name: string): string {
 }
 
 export function downloadFileUrl(asset: Asset, localName: string): string {
-  return addressOf("downloads", ...(asset.folder ? [decoded(asset.folder)] : []), decoded(localName));
+  const folder = managedFolder(asset);
+  return addressOf("downloads", ...(folder ? [decoded(folder)] : []), decoded(localName));
 }
 
 function addressOf(...parts: string[]): string {

@@ -4,12 +4,12 @@ import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset, Dimensions } from "../../shell/library-records.ts";
 import { disableDuring } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { bindVersionButtons } from "../files/file-list-versions.ts";
 import { type AnalysisResult, renderAnalysisPanel } from "../info/analysis-panel.ts";
-import { detailApp } from "../panel/shown-asset.ts";
+import { detailApp, findDetailAsset, updateAssetRecord } from "../panel/shown-asset.ts";
 import { openSlicerPopup } from "../slicer/slicer-popup.ts";
 import { initAssetKits } from "./asset-kits.ts";
 
@@ -77,12 +77,7 @@ export async function runBulkAnalyze(): Promise<void> {
 export async function analyzeCtxModel(): Promise<void> {
   app.hideCtxMenu();
   const id = app.getCtxTargetId();
-  if (id) {
-    await analyze(id, ({ dimensions, health }) => {
-      const { x, y, z } = dimensions!;
-      return `${x}×${y}×${z}mm · ${health?.status ?? ""}`;
-    });
-  }
+  if (id) await analyze(id, ({ x, y, z }, health) => `${x}×${y}×${z}mm · ${health?.status ?? ""}`);
 }
 
 async function analyzeCurrentModel(): Promise<void> {
@@ -94,15 +89,22 @@ async function analyzeCurrentModel(): Promise<void> {
   button.replaceChildren(icon("ruler"));
 }
 
-async function analyze(id: string, describe: (result: AnalysisResult) => string): Promise<void> {
+async function analyze(
+  id: string,
+  describe: (size: Dimensions, health: AnalysisResult["health"]) => string,
+): Promise<void> {
   try {
     const result = await apiClient.post<AnalysisResult>(`/api/models/analyze/${encodeURIComponent(id)}`, {});
-    if (!result.valid || !result.dimensions) {
-      const reason = result.msg || result.error || translate("modelActions.unknownError");
+    const { valid, msg, error, dimensions, volumeCm3, triangles, health } = result;
+    if (!valid) {
+      const reason = msg || error || translate("modelActions.unknownError");
       showToast(translate("modelActions.analysisFailedPrefix") + reason, "error");
       return;
     }
-    showToast(describe(result), "success");
+    // Of an STL file that is written as text, the server only counts the triangles.
+    showToast(dimensions ? describe(dimensions, health) : translate("modelActions.analysisComplete"), "success");
+    const asset = findDetailAsset(id);
+    if (asset && dimensions) updateAssetRecord(asset, { dimensions, volumeCm3, triangles, health });
     await app.fetchModels();
     app.renderLibrary();
     if (detailApp.getCurrentModelId() === id) renderAnalysisPanel(result);

@@ -1,5 +1,5 @@
 import { downloadFileUrl } from "../../shell/asset-addresses.ts";
-import { normalizeExtension } from "../../shell/format-registry.ts";
+import { normalizeExtension, viewable3dExtensions } from "../../shell/format-registry.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset, AssetFile } from "../../shell/library-records.ts";
 
@@ -9,7 +9,7 @@ export type LocalFile = AssetFile & { localName: string };
 export type ArchiveEntry = AssetFile & { archivePath: string };
 
 export function isLocalFile(file: AssetFile): file is LocalFile {
-  return Boolean(file.downloaded && file.localName) && !file.localName!.startsWith("._");
+  return Boolean(file.downloaded && file.localName) && !isDotUnderscoreName(file.localName!);
 }
 
 export function isArchiveEntry(file: AssetFile): file is ArchiveEntry {
@@ -19,6 +19,11 @@ export function isArchiveEntry(file: AssetFile): file is ArchiveEntry {
 /** macOS puts a companion beside each file, whose name begins like this and which holds nothing to see. */
 export function isDotUnderscoreName(path: string): boolean {
   return path.split(/[\\/]/).at(-1)!.startsWith("._");
+}
+
+/** Whether the viewer could draw a file, wherever it is. */
+export function isModelFile(file: AssetFile): boolean {
+  return !isDotUnderscoreName(fileDisplayPath(file)) && viewable3dExtensions.has(fileExtension(file));
 }
 
 export function fileDisplayPath({ localName, archivePath, name }: AssetFile): string {

@@ -1,4 +1,5 @@
 import { splitThreeMf } from "../../preview/threemf-split.ts";
+import { managedFolder } from "../../shell/asset-addresses.ts";
 import { fileTypeIconName } from "../../shell/asset-icons.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { confirmDialog } from "../../shell/dialogs.ts";
@@ -64,11 +65,7 @@ function describeFile(file: AssetFile): string {
 
 function createAction(asset: Asset, file: AssetFile): HTMLButtonElement | null {
   if (!file.downloaded && file.url) {
-    const button = el(
-      "button",
-      { type: "button", className: "btn btn-quiet btn-small action" },
-      translate("detail.downloadBtn"),
-    );
+    const button = el("button", { type: "button", className: "btn btn-small action" }, translate("detail.downloadBtn"));
     button.addEventListener("click", () => void downloadRemoteFile(asset.id, file, button));
     return button;
   }
@@ -79,11 +76,12 @@ function createAction(asset: Asset, file: AssetFile): HTMLButtonElement | null {
   return button;
 }
 
-async function askAndSplit({ id, folder }: Asset, localName: string, button: HTMLButtonElement): Promise<void> {
+async function askAndSplit(asset: Asset, localName: string, button: HTMLButtonElement): Promise<void> {
   if (!(await confirmDialog(translate("confirmSplit3mf"), { title: translate("splitPartsTitle") }))) return;
   button.disabled = true;
   button.replaceChildren(icon("hourglass"));
-  await splitThreeMf(id, folder ? `${folder}/${localName}` : localName);
+  const folder = managedFolder(asset);
+  await splitThreeMf(asset.id, folder ? `${folder}/${localName}` : localName);
   button.disabled = false;
   button.replaceChildren(icon("box"));
 }
@@ -94,19 +92,19 @@ function selectRow(row: HTMLElement): void {
 }
 
 function dragRow(event: DragEvent, asset: Asset, file: AssetFile): void {
-  if (isLocalFile(file)) console.info("[Drag] local file:", file.localName, "folder:", asset.folder);
+  if (isLocalFile(file)) console.info("[Drag] local file:", file.localName, "folder:", managedFolder(asset));
   dragAssetFile(event, asset, file);
 }
 
 /** The desktop's own menu; a browser has none for files. */
-function openFileMenu({ id, folder }: Asset, file: AssetFile): void {
+function openFileMenu(asset: Asset, file: AssetFile): void {
   const bridge = desktopBridge();
   if (!bridge?.popupFileMenu) return;
   void bridge.popupFileMenu({
     archivePath: isArchiveEntry(file) ? file.archivePath : undefined,
     localName: isLocalFile(file) ? file.localName : null,
-    folder: folder || null,
+    folder: managedFolder(asset),
     is3mf: fileExtension(file) === "3mf",
-    modelId: id,
+    modelId: asset.id,
   });
 }

@@ -1,4 +1,5 @@
 import { dragArchiveEntryOut, dragFileOut } from "../../preview/drag-out.ts";
+import { managedFolder } from "../../shell/asset-addresses.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset, AssetFile } from "../../shell/library-records.ts";
@@ -18,7 +19,7 @@ export function dragAssetFile(event: DragEvent, asset: Asset, file: AssetFile, m
   else if (isLocalFile(file)) {
     const { localName } = file;
     const url = filePreviewUrl(asset, file)!;
-    dragFileOut(event, { folder: asset.folder, localName, name: fileDisplayName(file), url });
+    dragFileOut(event, { folder: managedFolder(asset), localName, name: fileDisplayName(file), url });
   }
 }
 

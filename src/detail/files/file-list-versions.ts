@@ -3,6 +3,7 @@ import { formatDate } from "../../shell/date-texts.ts";
 import { promptDialog } from "../../shell/dialogs.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp } from "../panel/shown-asset.ts";
 
@@ -62,7 +63,8 @@ export async function loadVersionList(assetId: string): Promise<void> {
 function createVersionRow({ name, savedAt, notes }: FileListVersion): HTMLElement {
   return el(
     "div",
-    { className: "version-row" },
+    { className: "file-row version-row" },
+    icon("history"),
     el("span", { className: "cut", dir: "auto", title: name }, name),
     el("span", { className: "meta num" }, formatDate(savedAt)),
     notes && el("p", { className: "hint", dir: "auto" }, notes),

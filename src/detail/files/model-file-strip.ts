@@ -1,16 +1,15 @@
+import { managedFolder } from "../../shell/asset-addresses.ts";
 import { byId } from "../../shell/element.ts";
-import { viewable3dExtensions } from "../../shell/format-registry.ts";
 import type { Asset, AssetFile } from "../../shell/library-records.ts";
-import { onFileAdded } from "../panel/shown-asset.ts";
+import { getPreferredSlicerFile, onFileAdded } from "../panel/shown-asset.ts";
 import {
   fileDisplayName,
-  fileDisplayPath,
   fileExtension,
   fileKey,
   filePreviewUrl,
   isArchiveEntry,
-  isDotUnderscoreName,
   isLocalFile,
+  isModelFile,
 } from "./asset-files.ts";
 import { createFileCard, showCardPicture } from "./file-cards.ts";
 import { dragAssetFile, preExtractEntry } from "./file-drag.ts";
@@ -18,13 +17,10 @@ import { previewAssetFile } from "./file-preview.ts";
 import { cancelFileThumbnails, fileThumbnailUrl, queueFileThumbnails } from "./file-thumbnails.ts";
 import { createAddCard, takeDroppedFiles } from "./file-upload.ts";
 
-onFileAdded((asset, newFile) => {
-  const isShown = byId("model-files-section")?.hidden === false;
-  renderModelFileStrip(asset, isShown, fileKey(newFile));
-});
+onFileAdded((asset) => renderModelFileStrip(asset, byId("model-files-section")?.hidden === false));
 
 /** Shows the 3D files of an asset as pictures, and takes new ones; or hides all that. */
-export function renderModelFileStrip(asset: Asset, isShown: boolean, activeKey?: string): void {
+export function renderModelFileStrip(asset: Asset, isShown: boolean): void {
   cancelFileThumbnails();
   const section = byId("model-files-section");
   const strip = byId("model-file-strip");
@@ -33,7 +29,7 @@ export function renderModelFileStrip(asset: Asset, isShown: boolean, activeKey?:
   strip.replaceChildren();
   if (!isShown) return;
   const files = (asset.files ?? []).filter(isModelFile);
-  const active = chooseActive(files, activeKey);
+  const active = chooseActive(files);
   strip.append(...files.map((file) => createModelFileCard(asset, file, file === active)), createAddCard());
   takeDroppedFiles(strip);
   void queueFileThumbnails(asset, files, (key, picture) => {
@@ -43,13 +39,12 @@ export function renderModelFileStrip(asset: Asset, isShown: boolean, activeKey?:
   });
 }
 
-function isModelFile(file: AssetFile): boolean {
-  return !isDotUnderscoreName(fileDisplayPath(file)) && viewable3dExtensions.has(fileExtension(file));
-}
-
-function chooseActive(files: readonly AssetFile[], activeKey?: string): AssetFile | undefined {
-  const chosen = activeKey ? files.find((file) => fileKey(file) === activeKey) : undefined;
-  return chosen ?? files.find(isLocalFile) ?? files.find(isArchiveEntry);
+/** The file that was previewed last, else the one that the viewer begins with. */
+function chooseActive(files: readonly AssetFile[]): AssetFile | undefined {
+  const local = files.filter(isLocalFile);
+  return (
+    local.find(({ localName }) => localName === getPreferredSlicerFile()) ?? local[0] ?? files.find(isArchiveEntry)
+  );
 }
 
 function createModelFileCard(asset: Asset, file: AssetFile, isActive: boolean): HTMLElement {
@@ -69,10 +64,10 @@ function createModelFileCard(asset: Asset, file: AssetFile, isActive: boolean): 
 }
 
 /** Its own thumbnail, else the picture that a 3MF file brings along. */
-function picturesOf({ id, folder }: Asset, file: AssetFile): string[] {
+function picturesOf(asset: Asset, file: AssetFile): string[] {
   const key = fileKey(file);
-  const own = key ? [fileThumbnailUrl(id, key)] : [];
+  const own = key ? [fileThumbnailUrl(asset.id, key)] : [];
   if (!isLocalFile(file) || fileExtension(file) !== "3mf") return own;
-  const place = new URLSearchParams({ folder: folder ?? "", file: file.localName });
+  const place = new URLSearchParams({ folder: managedFolder(asset) ?? "", file: file.localName });
   return [...own, `/api/3mf-thumb?${place}`];
 }

@@ -13,7 +13,7 @@ export async function downloadRemoteFile(assetId: string, file: AssetFile, butto
     return;
   }
   button.disabled = false;
-  button.classList.replace("btn-quiet", "btn-danger");
+  button.classList.add("btn-danger");
   button.textContent = translate("detail.downloadFailedShort");
 }
 

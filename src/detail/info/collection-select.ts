@@ -3,6 +3,7 @@ import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
+import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset } from "../panel/shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";
@@ -15,6 +16,10 @@ export function bindCollectionSelect(app: Pick<AppContext, "getCollections" | "r
   select?.addEventListener("change", () => {
     const asset = findDetailAsset(detailApp.getCurrentModelId());
     if (asset) void moveToCollection(asset, select.value || null, app.renderSidebar);
+  });
+  libraryStore.on("collections:changed", () => {
+    const asset = findDetailAsset(detailApp.getCurrentModelId());
+    if (asset && document.activeElement !== select) renderCollectionSelect(asset); // the user may be choosing
   });
 }
 

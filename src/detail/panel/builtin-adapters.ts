@@ -3,18 +3,12 @@ import { showMediaPreview } from "../../preview/media-preview.ts";
 import { clearViewerObject, loadModelPreview, resetViewer } from "../../preview/viewer.ts";
 import { captureViewerCover } from "../../preview/viewer-cover.ts";
 import { assetCoverUrl } from "../../shell/asset-addresses.ts";
-import { previewable3dExtensions, viewable3dExtensions } from "../../shell/format-registry.ts";
+import { previewable3dExtensions } from "../../shell/format-registry.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset, AssetFile } from "../../shell/library-records.ts";
-import {
-  fileDisplayPath,
-  fileExtension,
-  filePreviewUrl,
-  isArchiveEntry,
-  isDotUnderscoreName,
-  isLocalFile,
-} from "../files/asset-files.ts";
+import { fileExtension, filePreviewUrl, isArchiveEntry, isLocalFile, isModelFile } from "../files/asset-files.ts";
 import { type DetailAdapter, registerDetailAdapter } from "./detail-adapters.ts";
+import { findDetailAsset } from "./shown-asset.ts";
 
 /** Of several files that aren't models, the first of the first group that occurs is shown. */
 const MEDIA_GROUPS: readonly (readonly string[])[] = [
@@ -79,7 +73,8 @@ function showModel(asset: Asset, url: string): void {
   loadModelPreview(
     url,
     () => {
-      if (!asset.cover) captureViewerCover(asset.id, url);
+      const { cover } = findDetailAsset(asset.id) ?? asset; // it may have got one while the model was read
+      if (!cover) captureViewerCover(asset.id, url);
     },
     () => showCover(asset, translate("viewer.modelLoadFailed")),
   );
@@ -99,12 +94,8 @@ function showCover(asset: Asset, textWithoutCover?: string): void {
 
 /** The library's own files come before those in archives. */
 function findViewableModel(files: readonly AssetFile[]): AssetFile | undefined {
-  const isViewable = (file: AssetFile) => viewable3dExtensions.has(fileExtension(file));
-  const isSeenEntry = (file: AssetFile) => isArchiveEntry(file) && !isDotUnderscoreName(fileDisplayPath(file));
-  return (
-    files.find((file) => isLocalFile(file) && isViewable(file)) ??
-    files.find((file) => isSeenEntry(file) && isViewable(file))
-  );
+  const models = files.filter(isModelFile);
+  return models.find(isLocalFile) ?? models.find(isArchiveEntry);
 }
 
 function findMediaFile(files: readonly AssetFile[]): AssetFile | undefined {

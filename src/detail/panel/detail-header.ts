@@ -1,27 +1,21 @@
 import { openBookmark } from "../../browser/browser-tabs.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { managedFolder } from "../../shell/asset-addresses.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
-import { viewable3dExtensions } from "../../shell/format-registry.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
-import { fileExtension, isDotUnderscoreName } from "../files/asset-files.ts";
+import { fileExtension } from "../files/asset-files.ts";
 import { canOpenInSlicer, openSlicerPopup } from "../slicer/slicer-popup.ts";
+import { detailModuleKind } from "./asset-kind.ts";
 import { askToTrash } from "./asset-trash.ts";
-import {
-  findDetailAsset,
-  getPreferredSlicerFile,
-  holdDetailAsset,
-  onFileAdded,
-  preferSlicerFile,
-} from "./shown-asset.ts";
+import { findDetailAsset, getPreferredSlicerFile, holdDetailAsset } from "./shown-asset.ts";
 
 type HeaderApp = Pick<AppContext, "getCurrentModelId" | "fetchModels">;
 
 let app: HeaderApp = standBy;
-onFileAdded(updateSlicerButton);
 
 export function bindDetailHeader(given: HeaderApp, closePanel: () => boolean): void {
   app = given;
@@ -35,30 +29,26 @@ export function bindDetailHeader(given: HeaderApp, closePanel: () => boolean): v
   onClick("delete-model-btn", () => void trashShownAsset(closePanel));
 }
 
-/** Offers what can be done with an asset; its kind decides about slicer and analysis. */
-export function renderDetailHeader(asset: Asset, kind: string): void {
-  const name = byId("detail-name");
-  if (name) {
-    name.textContent = asset.name;
-    name.title = asset.name;
-    name.dir = "auto";
+export function renderDetailHeader({ name, sourceUrl }: Asset): void {
+  const title = byId("detail-name");
+  if (title) {
+    title.textContent = name;
+    title.title = name;
+    title.dir = "auto";
   }
-  const local = (asset.files ?? []).filter((file) => file.downloaded && file.localName);
-  show("open-source-btn", Boolean(asset.sourceUrl));
-  renderExportButton(asset.assetType === "product" || local.length > 0);
-  show("open-folder-btn", local.length > 0 || Boolean(asset.folder));
-  const model = local.find(
-    (file) => !isDotUnderscoreName(file.localName!) && viewable3dExtensions.has(fileExtension(file)),
-  );
-  preferSlicerFile(kind === "3d_model" ? (model?.localName ?? null) : null);
-  updateSlicerButton(asset);
-  // Other models are analysed by a tool that the assistant brings.
-  const hasStl = local.some((file) => fileExtension(file) === "stl");
-  show("analyze-btn", kind === "3d_model" && hasStl);
+  show("open-source-btn", Boolean(sourceUrl));
 }
 
-export function updateSlicerButton(asset: Asset): void {
-  if (asset.id === app.getCurrentModelId()) show("open-slicer-btn", canOpenInSlicer(asset));
+/** Offers what can be done with the files of an asset that are here. */
+export function renderFileActions(asset: Asset): void {
+  const local = (asset.files ?? []).filter((file) => file.downloaded && file.localName);
+  renderExportButton(asset.assetType === "product" || local.length > 0);
+  // The server opens no folder outside the library.
+  show("open-folder-btn", local.length > 0 || managedFolder(asset) !== null);
+  show("open-slicer-btn", canOpenInSlicer(asset));
+  // Other models are analysed by a tool that the assistant brings.
+  const hasStl = local.some((file) => fileExtension(file) === "stl");
+  show("analyze-btn", detailModuleKind(asset) === "3d_model" && hasStl);
 }
 
 function renderExportButton(canExport: boolean): void {
@@ -81,8 +71,9 @@ async function openFolder(): Promise<void> {
   const asset = shownAsset();
   if (!asset) return;
   const file = (asset.files ?? []).find(({ downloaded, localName }) => downloaded && localName);
+  const folder = managedFolder(asset);
   const query = new URLSearchParams();
-  if (asset.folder) query.set("folder", asset.folder);
+  if (folder) query.set("folder", folder);
   if (file?.localName) query.set("file", file.localName);
   const text = query.toString();
   try {

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
 import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import { libraryStore } from "../../shell/store.ts";
 import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
 import { closeRightPanel, initDetail, navigateDetail, openDetail, openDetailById } from "./detail.ts";
 import { pickDetailAdapter, registerDetailAdapter } from "./detail-adapters.ts";
@@ -85,6 +86,18 @@ test("an asset that isn't loaded is read with its tags as they are, unless the u
   const late = openDetailById("far");
   openDetail("a");
   expect([await late, field("detail-name").textContent]).toEqual([false, "A"]);
+});
+
+test("what the server finds out about the open asset is shown, and what is being written stays", () => {
+  openDetail("a");
+  const exporting = field<HTMLButtonElement>("detail-export-btn");
+  expect([exporting.disabled, field("analyze-btn").hidden]).toEqual([true, true]);
+  field("model-notes").value = "half a sen";
+  models = [{ ...models[0]!, analysis_status: "done", files: [local("a.stl")] }];
+  libraryStore.emit("models:changed");
+  expect([exporting.disabled, field("analyze-btn").hidden]).toEqual([false, false]);
+  expect(field("asset-meta-rows").textContent).toBe("Files1 / 1 downloadedAnalysisDone");
+  expect(field("model-notes").value).toBe("half a sen");
 });
 
 test("the arrow keys lead through the list and stop at its ends", () => {

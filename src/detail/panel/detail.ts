@@ -6,30 +6,22 @@ import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { assetCoverUrl } from "../../shell/asset-addresses.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { byId } from "../../shell/element.ts";
-import { onLanguageChanged, translate } from "../../shell/i18n.ts";
+import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
-import { renderFiles } from "../files/detail-files.ts";
-import { renderGallery } from "../files/detail-gallery.ts";
-import { loadVersionList } from "../files/file-list-versions.ts";
+import { isLocalFile, isModelFile } from "../files/asset-files.ts";
 import { cancelFileThumbnails } from "../files/file-thumbnails.ts";
-import { renderModelFileStrip } from "../files/model-file-strip.ts";
-import { hideAnalysisPanel, renderAnalysisPanel } from "../info/analysis-panel.ts";
-import { renderAssetMeta, renderAssetTypeBadge, renderAssetTypeSection } from "../info/asset-info.ts";
-import { bindAssetNotes, renderNotes, saveNotesNow } from "../info/asset-notes.ts";
-import { bindCollectionSelect, renderCollectionSelect } from "../info/collection-select.ts";
-import { bindRating, renderRatingStars } from "../info/rating.ts";
-import { bindTagEditor, renderTagEditor } from "../info/tag-editor.ts";
-import { bindSourceHealth, renderSourceHealth } from "../source/source-health.ts";
+import { saveNotesNow } from "../info/asset-notes.ts";
 import { detailModuleKind } from "./asset-kind.ts";
 import { initAssetTrash } from "./asset-trash.ts";
 import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
 import { canLeaveDetailAdapter, destroyDetailAdapter, renderDetailAdapter } from "./detail-adapters.ts";
 import { bindDetailHeader, renderDetailHeader } from "./detail-header.ts";
+import { bindDetailSections, renderDetailSections } from "./detail-sections.ts";
 import { bindDetailTabs, selectDetailTab } from "./detail-tabs.ts";
 import { bindPanelSize, leaveFullscreen } from "./panel-size.ts";
-import { connectDetail, findDetailAsset, holdDetailAsset } from "./shown-asset.ts";
+import { connectDetail, findDetailAsset, holdDetailAsset, preferSlicerFile } from "./shown-asset.ts";
 
 type DetailPanelApp = Pick<
   AppContext,
@@ -60,13 +52,8 @@ export function initDetail(given: DetailPanelApp): void {
   bindDetailTabs();
   bindPanelSize();
   bindDetailHeader(given, closeRightPanel);
-  bindRating(given);
-  bindTagEditor(given);
-  bindSourceHealth(given);
+  bindDetailSections(given);
   initAssetTrash(given);
-  bindAssetNotes();
-  bindCollectionSelect(given);
-  onLanguageChanged(redrawSections);
 }
 
 /** Shows an asset that the library has loaded, or the one that is open already. */
@@ -134,9 +121,11 @@ function showAssetDetail(asset: Asset): void {
   const kind = detailModuleKind(asset);
   showKind(kind);
   selectDetailTab("preview");
-  renderDetailHeader(asset, kind);
+  renderDetailHeader(asset);
   announce("qv:detail-model-changed", { model: asset });
-  fillSections(asset, kind);
+  const model = kind === "3d_model" ? asset.files?.filter(isModelFile).find(isLocalFile) : undefined;
+  preferSlicerFile(model?.localName ?? null);
+  renderDetailSections(asset);
   clearViewer(asset);
   const context = {
     api: apiClient,
@@ -151,33 +140,6 @@ function showAssetDetail(asset: Asset): void {
     console.error("[preview] render failed", error);
     showToast(translate("detail.previewLoadFailed"), "error");
   });
-}
-
-/** What the sections say is written when they are filled. */
-function redrawSections(): void {
-  const asset = findDetailAsset(app.getCurrentModelId());
-  if (!asset) return;
-  saveNotesNow();
-  fillSections(asset, detailModuleKind(asset));
-}
-
-function fillSections(asset: Asset, kind: string): void {
-  if (asset.dimensions) renderAnalysisPanel({ ...asset, valid: true });
-  else hideAnalysisPanel();
-  void loadVersionList(asset.id);
-  renderModelFileStrip(asset, kind === "3d_model");
-  renderGallery(asset);
-  renderRatingStars(asset);
-  renderTagEditor(asset);
-  renderFiles(asset);
-  renderCollectionSelect(asset);
-  renderSourceHealth(asset);
-  renderNotes(asset);
-  const inbox = byId("detail-inbox-section");
-  if (inbox) inbox.hidden = asset.inbox_status !== "inbox";
-  renderAssetTypeBadge(asset);
-  renderAssetMeta(asset);
-  renderAssetTypeSection(asset);
 }
 
 /** Until an adapter has drawn something, the cover stands for the asset. */

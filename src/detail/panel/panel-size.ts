@@ -12,6 +12,7 @@ export function bindPanelSize(): void {
   byId("fullscreen-detail-btn")?.addEventListener("click", toggleFullscreen);
   byId("rp-collapse-btn")?.addEventListener("click", () => {
     const isCollapsed = !byId("app-body")?.classList.contains("rp-collapsed");
+    if (isCollapsed) leaveFullscreen(); // a strip as large as the window would show nothing
     showCollapsed(isCollapsed);
     writeStored(COLLAPSED_KEY, isCollapsed ? "1" : "0");
     announceResize(AFTER_COLLAPSE_MS);

@@ -8,7 +8,7 @@ export let detailApp: DetailApp = standBy;
 /** The record that the panel shows, which the library may not have loaded. */
 let heldDetailAsset: Asset | null = null;
 let preferredSlicerFile: string | null = null;
-const sections: ((asset: Asset, newFile: AssetFile) => void)[] = [];
+const sections: ((asset: Asset) => void)[] = [];
 
 export function connectDetail(app: DetailApp): void {
   detailApp = app;
@@ -46,7 +46,7 @@ export function getPreferredSlicerFile(): string | null {
 }
 
 /** Has a section of the panel drawn anew when the shown asset gets a file. */
-export function onFileAdded(draw: (asset: Asset, newFile: AssetFile) => void): void {
+export function onFileAdded(draw: (asset: Asset) => void): void {
   sections.push(draw);
 }
 
@@ -63,5 +63,5 @@ export function noteAddedFile(assetId: string, file: AssetFile): void {
     localName ? localName === file.localName : Boolean(url) && url === file.url,
   );
   asset.files = known < 0 ? [...files, file] : files.with(known, { ...files[known], ...file });
-  if (detailApp.getCurrentModelId() === assetId) for (const draw of sections) draw(asset, file);
+  if (detailApp.getCurrentModelId() === assetId) for (const draw of sections) draw(asset);
 }
