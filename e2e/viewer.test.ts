@@ -108,6 +108,21 @@ test("a part can be picked, alone and back again, and a turn of the view picks n
   await page.unroute("**/api/3mf-parts?*");
 });
 
+test("the wheel brings the model nearer", async () => {
+  expect(await open("/downloads/box.stl")).toBe("loaded");
+  const canvas = page.locator("#viewer-canvas");
+  await canvas.hover();
+  let picture = await canvas.screenshot();
+  const isSeenAsBefore = async () => {
+    const last = picture;
+    picture = await canvas.screenshot();
+    return picture.equals(last);
+  };
+  await expect.poll(isSeenAsBefore).toBe(true);
+  await page.mouse.wheel(0, -400);
+  await expect.poll(isSeenAsBefore).toBe(false);
+});
+
 test("of two files in a row only the second one is shown, and reports", async () => {
   let answerFirst = () => {};
   await page.route("**/slow.stl", (route) => {
@@ -123,6 +138,7 @@ test("of two files in a row only the second one is shown, and reports", async ()
   expect(await open("/downloads/gone.stl")).toContain("Not found");
   expect(await page.evaluate("reports")).toEqual(["box"]);
   expect(await shareOfModel()).toBe(0); // nothing is left of the one before
+  expect(await page.locator("#viewer-placeholder").textContent()).toBe("3D model failed to load");
 });
 
 const media = [
@@ -145,6 +161,7 @@ test("other files take the model's place, and leave it to the next one", async (
     await page.evaluate(`viewer.showMediaPreview("/downloads/${name}", "${name.split(".")[1]}")`);
     await page.locator("#viewer-img-preview").locator(shows).first().waitFor();
     expect([name, await page.locator("#viewer-thumb-label").textContent()]).toEqual([name, label]);
+    expect(await page.locator("#dim-overlay").isVisible()).toBe(false); // the lines would be drawn across it
   }
   expect(await open("/downloads/box.stl")).toBe("loaded");
   expect(await page.locator("#viewer-img-preview").isVisible()).toBe(false);

@@ -7,9 +7,10 @@ import { renderThumbnail } from "./thumb-renderer.ts";
 
 vi.mock("./thumb-renderer.ts", () => ({ renderThumbnail: vi.fn(async () => "data:image/jpeg;base64,AA==") }));
 
-const assets = ["a", "b"].map((id): Asset => {
+function createModel(id: string): Asset {
   return { id, name: id, tags: [], files: [{ name: "x.stl", localName: "x.stl", downloaded: true }] };
-});
+}
+const assets = ["a", "b"].map(createModel);
 let isPanelOpen = false;
 const onCoverDone = vi.fn(async () => {});
 
@@ -44,4 +45,9 @@ test("covers are made when the page is quiet, and never in the place of a newer 
   expect(renderThumbnail).toHaveBeenCalledTimes(2);
   expect(vi.mocked(apiClient.patch).mock.calls.map(([path]) => path)).toEqual(["/api/models/a/cover"]);
   expect(onCoverDone).toHaveBeenCalledTimes(1);
+
+  assets.push(createModel("imported"));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(renderThumbnail).toHaveBeenCalledTimes(3);
+  expect(apiClient.patch).toHaveBeenLastCalledWith("/api/models/imported/cover", expect.anything());
 });

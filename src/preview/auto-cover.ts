@@ -8,7 +8,7 @@ import { previewUrlExtension } from "./preview-address.ts";
 import { renderThumbnail } from "./thumb-renderer.ts";
 
 const WORKERS = 4;
-const FIRST_PASS_AFTER_MS = 10_000;
+const LOOK_EVERY_MS = 10_000;
 const PATIENCE_MS = 2000;
 const LONGEST_RENDER_MS = 30_000;
 const LONGEST_WAIT_FOR_IDLE_MS = 5000;
@@ -16,12 +16,14 @@ const LONGEST_WAIT_FOR_IDLE_MS = 5000;
 let app: Pick<AppContext, "getModels" | "isRpOpen" | "onCoverDone"> = standBy;
 let isRunning = false;
 let isPaused = false;
+/** One that has given no picture won't give a better one until the next start. */
+const triedIds = new Set<string>();
 
 export function initAutoCover(given: typeof app): void {
   app = given;
 }
 
-/** Starts the one pass of this page after a while. As long as the user scrolls in the library, it waits. */
+/** Has covers made from a while after the start on, also for what is imported later; never while the user scrolls. */
 export function scheduleAutoCovers(library: HTMLElement | null): void {
   let resuming: ReturnType<typeof setTimeout> | undefined;
   const pause = () => {
@@ -31,14 +33,14 @@ export function scheduleAutoCovers(library: HTMLElement | null): void {
   };
   // What scrolls lies inside of it, and such events don't rise by themselves.
   library?.addEventListener("scroll", pause, { passive: true, capture: true });
-  setTimeout(() => void runAutoCoverPass(), FIRST_PASS_AFTER_MS);
+  setInterval(() => void runAutoCoverPass(), LOOK_EVERY_MS);
 }
 
 /** Makes covers for the loaded assets that have none, a few at a time and only when the page has nothing else to do. */
 export async function runAutoCoverPass(): Promise<void> {
   if (isRunning) return;
   isRunning = true;
-  const waiting = app.getModels().filter((asset) => !asset.cover && pickCoverSource(asset));
+  const waiting = app.getModels().filter((asset) => !asset.cover && !triedIds.has(asset.id) && pickCoverSource(asset));
   const work = async () => {
     for (let asset = waiting.shift(); asset; asset = waiting.shift()) await coverOneAsset(asset);
   };
@@ -51,6 +53,7 @@ async function coverOneAsset(asset: Asset): Promise<void> {
   const source = pickCoverSource(asset);
   if (!source) return;
   await waitForIdle();
+  triedIds.add(asset.id);
   if (await makeCover(asset.id, source)) await app.onCoverDone();
   else await wait(PATIENCE_MS);
 }

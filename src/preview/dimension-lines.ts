@@ -15,7 +15,7 @@ interface Point {
   y: number;
 }
 
-/** Corners by number: those of the lower z first, each four in turn. */
+/** Corners by number. */
 const EDGES = [
   [0, 1],
   [1, 2],
@@ -48,12 +48,32 @@ const ARROW_PX = 7;
 const ARROW_ANGLE = 0.38;
 const LABEL_HEIGHT_PX = 16;
 
-/** Fits a canvas to its panel at the display's own resolution, and gives it back empty. */
-export function clearOverlay(
-  canvas: HTMLCanvasElement,
-  width: number,
-  height: number,
-): CanvasRenderingContext2D | null {
+export interface DimensionView {
+  camera: Camera;
+  width: number;
+  height: number;
+  up: UpAxis;
+  /** Also in front of the whole model's figures, and not only of those of its parts. */
+  namesAllSides?: boolean;
+}
+
+/**
+ * Draws each box with its width, depth and height. The canvas covers the scene, `width` by `height` pixels large; it
+ * hides while there is nothing to draw, since a canvas that is only emptied may go on showing what it had before.
+ */
+export function drawDimensions(canvas: HTMLCanvasElement, boxes: readonly DimensionBox[], view: DimensionView): void {
+  const outlines = boxes.flatMap((measured) => {
+    const corners = projectCorners(measured.box, view);
+    return corners ? [{ measured, corners }] : [];
+  });
+  canvas.hidden = outlines.length === 0;
+  const context = canvas.hidden ? null : emptyCanvas(canvas, view);
+  if (!context) return;
+  for (const { measured, corners } of outlines) drawBox(context, measured, corners, view);
+}
+
+/** Fits the canvas to its panel, at the display's own resolution. */
+function emptyCanvas(canvas: HTMLCanvasElement, { width, height }: DimensionView): CanvasRenderingContext2D | null {
   const context = canvas.getContext("2d");
   const ratio = devicePixelRatio;
   if (canvas.width !== Math.round(width * ratio) || canvas.height !== Math.round(height * ratio)) {
@@ -65,29 +85,31 @@ export function clearOverlay(
   return context;
 }
 
-/** Draws a box with its width, depth and height. The canvas covers the scene, `width` by `height` pixels large. */
-export function drawDimensionBox(
+/** Where the corners are seen; null when the camera is so near that one of them lies behind it. */
+function projectCorners(box: Box3, { camera, width, height }: DimensionView): Point[] | null {
+  const projected = cornersOf(box).map((corner) => corner.project(camera));
+  if (projected.some(({ z }) => z > 1)) return null;
+  return projected.map(({ x, y }) => ({ x: (x * 0.5 + 0.5) * width, y: (1 - (y * 0.5 + 0.5)) * height }));
+}
+
+function drawBox(
   context: CanvasRenderingContext2D,
-  { box, size, color }: DimensionBox,
-  view: { camera: Camera; width: number; height: number; up: UpAxis; namesAllSides?: boolean },
+  { size, color }: DimensionBox,
+  corners: readonly Point[],
+  { up, namesAllSides }: DimensionView,
 ): void {
-  const projected = cornersOf(box).map((corner) => corner.project(view.camera));
-  if (projected.some(({ z }) => z > 1)) return; // the camera is so near that a corner lies behind it
-  const corners = projected.map(({ x, y }) => ({
-    x: (x * 0.5 + 0.5) * view.width,
-    y: (1 - (y * 0.5 + 0.5)) * view.height,
-  }));
   for (const [from, to] of EDGES) {
     drawLine(context, corners[from]!, corners[to]!, { color: color ?? BOX_COLOR, opacity: 0.38, dash: [5, 4] });
   }
   for (const { from, to, axis, modelColor } of MEASURED_EDGES) {
-    const letter = color || view.namesAllSides ? `${LETTERS[view.up][axis]} ` : "";
+    const letter = color || namesAllSides ? `${LETTERS[up][axis]} ` : "";
     const text = letter + size[axis].toFixed(1) + (color ? "" : " mm");
     drawMeasure(context, corners[from]!, corners[to]!, text, color ?? modelColor);
   }
 }
 
-function cornersOf({ min, max }: Box3): Vector3[] {
+/** Those of the lower z first, each four in turn. */
+export function cornersOf({ min, max }: Box3): Vector3[] {
   return [min.z, max.z].flatMap((z) => [
     new Vector3(min.x, min.y, z),
     new Vector3(max.x, min.y, z),
@@ -138,11 +160,16 @@ function drawArrow(context: CanvasRenderingContext2D, tip: Point, direction: num
   }
 }
 
-function drawLabel(context: CanvasRenderingContext2D, { x, y }: Point, text: string, color: string): void {
+function drawLabel(context: CanvasRenderingContext2D, middle: Point, text: string, color: string): void {
   context.font = "bold 11px monospace";
   context.textAlign = "center";
   context.textBaseline = "middle";
   const width = context.measureText(text).width + 8;
+  const panelWidth = context.canvas.width / devicePixelRatio;
+  const isInside = middle.x > 0 && middle.x < panelWidth;
+  // At the panel's edge, a figure would be cut off.
+  const x = isInside ? Math.max(width / 2, Math.min(middle.x, panelWidth - width / 2)) : middle.x;
+  const y = middle.y;
   context.globalAlpha = 0.75;
   context.fillStyle = "#0a0c12";
   context.beginPath();

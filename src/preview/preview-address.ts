@@ -20,3 +20,21 @@ export function previewUrlExtension(url: string): string {
 export function previewRoute(route: string, url: string, archiveMatch?: string): string {
   return `${route}?path=${encodeURIComponent(previewFilePath(url, archiveMatch))}`;
 }
+
+/** Files that were added to an asset bear its id in front, and so do those that they refer to. */
+const ID_IN_FRONT = /^[\da-f-]{36}_/;
+
+/** The address of a file to which that of a preview URL refers: it lies beside it, or in the same archive. */
+export function companionUrl(url: string, reference: string): string {
+  if (/^[a-z]+:/i.test(reference)) return reference;
+  const archiveMatch = archiveMatchOf(url);
+  if (archiveMatch === undefined) {
+    const [id = ""] = ID_IN_FRONT.exec(url.slice(url.lastIndexOf("/") + 1)) ?? [];
+    return url.slice(0, url.lastIndexOf("/") + 1) + id + reference;
+  }
+  const address = decodeURIComponent(archiveMatch);
+  const entryStart = address.lastIndexOf("::") + 2;
+  const folder = encodeURI(address.slice(entryStart, address.lastIndexOf("/") + 1));
+  const entry = decodeURIComponent(new URL(folder + reference, "file:///").pathname.slice(1));
+  return ARCHIVE_ENTRY + encodeURIComponent(address.slice(0, entryStart) + entry);
+}

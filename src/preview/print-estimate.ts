@@ -16,6 +16,7 @@ interface MaterialPricing {
 }
 
 let volumeMm3: number | null = null;
+let describeVolume = describeMesh;
 let pricing: MaterialPricing | null = null;
 
 /** Binds the controls of the Production tab. */
@@ -36,9 +37,10 @@ export function initPrintEstimate(): void {
   onLanguageChanged(updatePrintEstimate);
 }
 
-/** Shows what printing this volume takes; without one, there is nothing to estimate. */
-export function showMaterialEstimate(volume: number | null): void {
+/** Shows what printing this volume takes; without one, there is nothing to estimate. `describe` is given it in cm³. */
+export function showMaterialEstimate(volume: number | null, describe = describeMesh): void {
   volumeMm3 = readAmount(volume) || null;
+  describeVolume = describe;
   const section = byId("material-estimate-section");
   if (section) section.hidden = volumeMm3 === null;
   if (volumeMm3 === null) {
@@ -46,19 +48,19 @@ export function showMaterialEstimate(volume: number | null): void {
     write("pso-sub", "");
     return;
   }
-  write("vol-display", translate("viewer.meshVolume", toCubicCentimetres(volumeMm3)));
   updatePrintEstimate();
 }
 
-export function toCubicCentimetres(mm3: number): string {
-  return (mm3 / 1000).toFixed(1);
+function describeMesh(volume: string): string {
+  return translate("viewer.meshVolume", volume);
 }
 
 function updatePrintEstimate(): void {
   const material = input("est-material").value;
   const estimate = estimatePrint(volumeMm3, material, input("est-infill").value);
-  if (!estimate) return;
+  if (!estimate || !volumeMm3) return;
   const { infill, grams, seconds } = estimate;
+  write("vol-display", describeVolume((volumeMm3 / 1000).toFixed(1)));
   const weight = `≈ ${grams.toFixed(1)} g`;
   write("est-result", weight);
   write("est-sub", translate("viewer.estimateSummary", material, infill, durationText(seconds)));

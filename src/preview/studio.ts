@@ -112,7 +112,13 @@ function createFloor(): Mesh {
     vertexColors: true,
     transparent: true,
     depthWrite: false,
+    dithering: true, // so dark a gradient would show as rings
   });
+  // Where the floor is nearly transparent, so would be the noise that hides the rings.
+  material.onBeforeCompile = (shader) => {
+    const evenNoise = "gl_FragColor.rgb += (dithering(gl_FragColor.rgb) - gl_FragColor.rgb) / gl_FragColor.a;";
+    shader.fragmentShader = shader.fragmentShader.replace("#include <dithering_fragment>", evenNoise);
+  };
   const floor = new Mesh(geometry, material);
   floor.visible = false;
   floor.receiveShadow = true;

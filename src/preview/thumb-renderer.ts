@@ -5,7 +5,7 @@ import type { HandlerRegistry } from "../shell/format-registry.ts";
 import { createCheckedHandlers } from "./checked-handlers.ts";
 import { drawInSquare } from "./picture-in-square.ts";
 import { archiveMatchOf, previewRoute } from "./preview-address.ts";
-import { type MeshFormat, type PackedMesh, readMeshes } from "./read-meshes.ts";
+import { type MeshFile, type MeshFormat, type PackedMesh, readMeshes } from "./read-meshes.ts";
 import type { ThumbnailLook, ThumbnailStudio } from "./thumbnail-studio.ts";
 import { upAxisOf } from "./up-axis.ts";
 
@@ -84,15 +84,16 @@ async function openStudio(): Promise<ThumbnailStudio | null> {
 }
 
 async function loadMeshFile(url: string, extension: string, signal?: AbortSignal): Promise<ThumbnailSubject> {
-  const { meshes } = await readMeshes(url, extension as MeshFormat, signal);
-  return meshes.length > 0 ? { meshes } : null;
+  return subjectOf(await readMeshes(url, extension as MeshFormat, signal));
 }
 
 function loadParts(route: string): LoadThumbnailSubject {
-  return async (url, _extension, signal) => {
-    const { meshes } = await readMeshes(previewRoute(route, url), "parts", signal);
-    return meshes.length > 0 ? { meshes } : null;
-  };
+  return async (url, _extension, signal) => subjectOf(await readMeshes(previewRoute(route, url), "parts", signal));
+}
+
+/** A file of mere points or lines has nothing to show. */
+function subjectOf({ meshes }: MeshFile): ThumbnailSubject {
+  return meshes.some(({ indices }) => indices.length > 0) ? { meshes } : null;
 }
 
 async function loadSlicerPicture(url: string): Promise<ThumbnailSubject> {

@@ -1,6 +1,6 @@
 import { Box3, type Camera, type Object3D } from "three";
 import { byId } from "../shell/element.ts";
-import { clearOverlay, type DimensionBox, drawDimensionBox } from "./dimension-lines.ts";
+import { type DimensionBox, drawDimensions } from "./dimension-lines.ts";
 import type { Size } from "./mesh-measures.ts";
 import type { UpAxis } from "./up-axis.ts";
 
@@ -21,7 +21,7 @@ export function createViewerDimensions(panel: HTMLElement, measuredParts: () => 
   /** The lines go at once: without a model nothing is drawn that would take them away. */
   function forget(): void {
     model = null;
-    if (canvas) clearOverlay(canvas, panel.clientWidth, panel.clientHeight);
+    if (canvas) canvas.hidden = true;
   }
 
   function toggle(): void {
@@ -31,12 +31,9 @@ export function createViewerDimensions(panel: HTMLElement, measuredParts: () => 
 
   /** After each picture of the scene, so that the lines turn with it. */
   function draw(camera: Camera, up: UpAxis): void {
-    const { clientWidth: width, clientHeight: height } = panel;
-    const context = canvas && clearOverlay(canvas, width, height);
-    if (!context || !isOn) return;
+    if (!canvas) return;
     const parts = measuredParts();
-    for (const box of parts.length > 0 || !model ? parts : [model]) {
-      drawDimensionBox(context, box, { camera, width, height, up });
-    }
+    const boxes = parts.length > 0 || !model ? parts : [model];
+    drawDimensions(canvas, isOn ? boxes : [], { camera, width: panel.clientWidth, height: panel.clientHeight, up });
   }
 }

@@ -4,7 +4,7 @@ import { translate } from "../shell/i18n.ts";
 import type { DimensionBox } from "./dimension-lines.ts";
 import { type Size, sizeOfMeshes } from "./mesh-measures.ts";
 import { PART_COLORS } from "./mesh-object.ts";
-import { showMaterialEstimate, toCubicCentimetres } from "./print-estimate.ts";
+import { showMaterialEstimate } from "./print-estimate.ts";
 import type { PackedMesh } from "./read-meshes.ts";
 import { WHOLE_MODEL } from "./viewer-load.ts";
 import type { ViewerStage } from "./viewer-stage.ts";
@@ -76,11 +76,11 @@ export function createViewerParts(stage: ViewerStage) {
     stage.refreshModel();
     showPartCard(part, index, parts.length);
     if (part) {
-      showVolume(part.volumeMm3, (volume) => translate("viewer.partVolume", volume));
+      showMaterialEstimate(part.volumeMm3, (volume) => translate("viewer.partVolume", volume));
       comeNearer(part);
     } else {
       const volumeMm3 = parts.reduce((sum, one) => sum + one.volumeMm3, 0);
-      showVolume(volumeMm3, (volume) => translate("viewer.totalVolume", volume, parts.length));
+      showMaterialEstimate(volumeMm3, (volume) => translate("viewer.totalVolume", volume, parts.length));
       stage.look({ at: new Vector3() });
     }
   }
@@ -93,11 +93,6 @@ export function createViewerParts(stage: ViewerStage) {
     const distance = Math.max(1.8 * Math.max(x, y, z), NEAREST) / narrowness;
     stage.look({ at: center, from: stage.camera.position.clone().sub(center).setLength(distance).add(center) });
   }
-}
-
-function showVolume(volumeMm3: number, textOf: (volume: string) => string): void {
-  showMaterialEstimate(volumeMm3);
-  byId("vol-display")?.replaceChildren(textOf(toCubicCentimetres(volumeMm3)));
 }
 
 function showPartCard(part: ModelPart | undefined, index: number, count: number): void {
@@ -116,7 +111,7 @@ function fillSelect(parts: readonly ModelPart[]): void {
   if (!select) return;
   const names = parts.map(({ name }, index) => `${index + 1}. ${name || translate("viewer.unnamedPart")}`);
   select.replaceChildren(
-    el("option", { value: String(WHOLE_MODEL) }, translate("viewer.showWhole")),
+    el("option", { value: String(WHOLE_MODEL), "data-i18n": "viewer.showWhole" }, translate("viewer.showWhole")),
     ...names.map((name, index) => el("option", { value: String(index) }, name)),
   );
   select.hidden = parts.length < 2;

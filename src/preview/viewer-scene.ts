@@ -1,4 +1,5 @@
-import { type Object3D, Vector3 } from "three";
+import { Box3, type Object3D, type PerspectiveCamera, Vector3 } from "three";
+import { cornersOf } from "./dimension-lines.ts";
 import type { Size } from "./mesh-measures.ts";
 import { createModelMaterial, createModelObject, createPartMaterial, setWireframe } from "./mesh-object.ts";
 import { followPartClicks } from "./part-picking.ts";
@@ -10,6 +11,8 @@ import { createViewerStage } from "./viewer-stage.ts";
 
 /** From where a model is seen at first. */
 const HOME = new Vector3(220, 160, 220);
+/** The part of a narrow panel's width that the model may take. */
+const WIDTH_SHARE = 0.7;
 
 export type ViewerScene = ReturnType<typeof createViewerScene>;
 
@@ -78,9 +81,12 @@ export function createViewerScene(
     stage.refresh();
   }
 
-  /** The same place for every model, since all are shown equally large. */
+  /** The same place for every model, since all are shown equally large. Only a narrow panel asks for more distance. */
   function lookFromHome(): void {
     stage.look({ from: HOME, at: new Vector3() });
+    const object = stage.shownObject();
+    const missing = object ? missingDistance(object, stage.camera, panel.clientWidth / panel.clientHeight) : 0;
+    if (missing > 0) stage.look({ from: HOME.clone().setLength(HOME.length() + missing), at: new Vector3() });
   }
 
   /** Answers whether the model is drawn as a wireframe now. */
@@ -103,4 +109,12 @@ export function createViewerScene(
     stage.draw();
     return canvas;
   }
+}
+
+/** How much further back the camera has to go until the object, with the figures beside it, fits the panel's width. */
+function missingDistance(object: Object3D, camera: PerspectiveCamera, aspect: number): number {
+  const reach = Math.tan((camera.fov / 2) * (Math.PI / 180)) * aspect * WIDTH_SHARE;
+  camera.updateMatrixWorld();
+  const corners = cornersOf(new Box3().setFromObject(object)).map((at) => at.applyMatrix4(camera.matrixWorldInverse));
+  return reach > 0 ? Math.max(0, ...corners.map(({ x, z }) => Math.abs(x) / reach + z)) : 0;
 }

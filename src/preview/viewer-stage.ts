@@ -30,6 +30,7 @@ export function createViewerStage(
   let object: Object3D | null = null;
   let frame: number | null = null;
   let isStale = true;
+  let isTurned = false;
   let heldUntil = 0;
   const panelSize = { width: 0, height: 0 };
   let drawnSize = "";
@@ -68,6 +69,7 @@ export function createViewerStage(
     camera.position.copy(from);
     controls.target.copy(at);
     controls.update();
+    isTurned = false;
     refresh();
   }
 
@@ -94,7 +96,9 @@ export function createViewerStage(
   function drawNext(): void {
     frame = requestAnimationFrame(drawNext);
     if (panelSize.width === 0 || panelSize.height === 0) return;
-    const isTurning = controls.update();
+    controls.update();
+    const isTurning = isTurned;
+    isTurned = false;
     if (object && detail.choose(object, isTurning)) isStale = true;
     const isResized = fitPanel();
     const isHeld = object === null && performance.now() < heldUntil && !isResized;
@@ -136,6 +140,8 @@ export function createViewerStage(
     const created = new OrbitControls(camera, canvas);
     created.enableDamping = true;
     created.dampingFactor = DAMPING;
+    // A turn of the wheel moves the camera at once: the next update knows nothing of it.
+    created.addEventListener("change", () => (isTurned = true));
     return created;
   }
 }

@@ -138,10 +138,11 @@ function startLoading(
 ): void {
   const fail = (error: unknown) => {
     timing.cancel(preview.generation);
+    hideImageArea(); // the file before may still be seen there
+    showPlaceholder(translate(scene ? "viewer.modelLoadFailed" : "viewer.webglUnavailable"));
     onError(error);
   };
   if (!scene) {
-    showPlaceholder(translate("viewer.webglUnavailable"));
     fail(new Error("WebGL unavailable"));
     return;
   }

@@ -1,6 +1,6 @@
 import { Box3, type Camera, Vector3 } from "three";
 import { cameraPlace } from "../../preview/camera-place.ts";
-import { clearOverlay, type DimensionBox, drawDimensionBox } from "../../preview/dimension-lines.ts";
+import { type DimensionBox, drawDimensions } from "../../preview/dimension-lines.ts";
 import { setWireframe } from "../../preview/mesh-object.ts";
 import { followPartClicks } from "../../preview/part-picking.ts";
 import { WHOLE_MODEL } from "../../preview/viewer-load.ts";
@@ -29,7 +29,7 @@ export async function showFile3dPreview(panel: HTMLElement, item: FolderItem, si
 function createFileScene(panel: HTMLElement) {
   const canvas = el("canvas", { id: "fdv-canvas" });
   const overlay = el("canvas", { id: "fdv-dim-overlay", "aria-hidden": true });
-  const stage = createViewerStage(canvas, panel, drawDimensions);
+  const stage = createViewerStage(canvas, panel, drawMeasures);
   stage.pause();
   followPartClicks(canvas, stage.camera, () => model?.parts.map(({ mesh }) => mesh) ?? [], togglePart);
   let model: FileModel | null = null;
@@ -105,13 +105,11 @@ function createFileScene(panel: HTMLElement) {
   }
 
   /** After each picture of the scene, so that the lines turn with it. */
-  function drawDimensions(camera: Camera): void {
+  function drawMeasures(camera: Camera): void {
+    if (!model) return;
+    const shown = selected === WHOLE_MODEL ? boxes : [boxes[selected]!];
     const { clientWidth: width, clientHeight: height } = panel;
-    const context = clearOverlay(overlay, width, height);
-    if (!context || !model || !hasDimensions) return;
-    for (const box of selected === WHOLE_MODEL ? boxes : [boxes[selected]!]) {
-      drawDimensionBox(context, box, { camera, width, height, up: model.up, namesAllSides: true });
-    }
+    drawDimensions(overlay, hasDimensions ? shown : [], { camera, width, height, up: model.up, namesAllSides: true });
   }
 }
 

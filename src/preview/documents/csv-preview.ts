@@ -3,15 +3,15 @@ import { type CsvTable, changeCells, readCsv } from "./csv-table.ts";
 import type { SaveTarget } from "./document-options.ts";
 import { createEditBar, type Editing } from "./edit-bar.ts";
 import { decodeFileText } from "./file-text.ts";
-import { cellsOf, createSheetTable, textsOf } from "./sheet-table.ts";
+import { cellsOf, createSheetTable, spreadsheetPreviewRowLimit, textsOf } from "./sheet-table.ts";
 
 /** A table that can be edited cell by cell, unless rows are missing or the file's encoding would change. */
 export function createCsvPreview(bytes: ArrayBuffer, target: SaveTarget | null): HTMLElement {
   const { text, isUtf8 } = decodeFileText(bytes);
-  const csv = readCsv(text);
+  const csv = readCsv(text, spreadsheetPreviewRowLimit);
   const { table, isCut, elements } = createSheetTable(
     csv.rows.map((row) => row.map((cell) => cell.text)),
-    csv.rows.length,
+    csv.rowCount,
   );
   const canBeEdited = target && isUtf8 && !isCut;
   const editBar = canBeEdited && createEditBar(target, editTable(table, csv));

@@ -3,6 +3,8 @@ export interface CsvTable {
   source: string;
   delimiter: string;
   rows: CsvCell[][];
+  /** Also counts those that were left out. */
+  rowCount: number;
 }
 
 export interface CsvCell {
@@ -17,16 +19,19 @@ const DELIMITERS = [",", ";", "\t", "|"];
 const NEEDS_QUOTES = /["\r\n,;\t|]/;
 const GUESSED_FROM_CHARACTERS = 10_000;
 
-export function readCsv(source: string): CsvTable {
+/** Keeps the first rows up to a limit: a long file would take many times its size. */
+export function readCsv(source: string, rowLimit = Number.POSITIVE_INFINITY): CsvTable {
   const delimiter = guessDelimiter(source.slice(0, GUESSED_FROM_CHARACTERS));
   const plainText = new RegExp(`[^${delimiter}\r\n]*`, "y");
   const rows: CsvCell[][] = [];
+  let rowCount = 0;
   let position = source.startsWith(BYTE_ORDER_MARK) ? 1 : 0;
   while (position < source.length) {
-    rows.push(readRow());
+    const row = readRow();
+    if (++rowCount <= rowLimit) rows.push(row);
     position += source.startsWith("\r\n", position) ? 2 : 1;
   }
-  return { source, delimiter, rows };
+  return { source, delimiter, rows, rowCount };
 
   function readRow(): CsvCell[] {
     const cells = [readCell()];

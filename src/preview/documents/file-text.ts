@@ -31,8 +31,23 @@ export function makeEditable({ text, isUtf8 }: FileText): EditableText | null {
   return isUtf8 && restore(shown) === text ? { shown, restore } : null;
 }
 
-/** Windows writes both of them: UTF-16 always with a mark, and the Chinese one under any name. */
-function olderEncoding(bytes: ArrayBuffer): "utf-16le" | "gb18030" {
-  const [first, second] = new Uint8Array(bytes.slice(0, 2));
-  return first === 0xff && second === 0xfe ? "utf-16le" : "gb18030";
+/** Beside UTF-8, Windows programs write UTF-16, always with a mark, and the encoding of the country under any name. */
+function olderEncoding(buffer: ArrayBuffer): string {
+  const bytes = new Uint8Array(buffer);
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
+  return looksChinese(bytes) ? "gb18030" : "windows-1252";
+}
+
+/** A character takes two bytes there, and the frequent ones begin low; Western letters mostly stand alone. */
+function looksChinese(bytes: Uint8Array): boolean {
+  let frequent = 0;
+  let others = 0;
+  for (let i = 0; i < bytes.length; i++) {
+    if (bytes[i]! < 0x80) continue;
+    const isPair = (bytes[i + 1] ?? 0) >= 0x80;
+    if (isPair && bytes[i]! <= 0xd7) frequent++;
+    else others++;
+    if (isPair) i++;
+  }
+  return frequent > others;
 }

@@ -1,8 +1,10 @@
-import { BufferGeometry, MeshBasicMaterial, type Object3D } from "three";
+import { MeshBasicMaterial, type Object3D } from "three";
+import { companionUrl } from "../preview-address.ts";
 import { readBuffersInside } from "./gltf-buffers.ts";
 import type { Surface } from "./packed-mesh.ts";
 import { readMeshParts } from "./packed-parts.ts";
 import { fetchByPage } from "./page-files.ts";
+import { readPly } from "./ply-file.ts";
 import { type ObjectSettings, surfaceOfGeometry, surfacesOfObject } from "./surfaces.ts";
 
 /** Reads a file's bytes; the address is that of the file, beside which others of its kind may lie. */
@@ -15,12 +17,7 @@ const MESH_READERS = {
     const { STLLoader } = await import("three/addons/loaders/STLLoader.js");
     return [surfaceOfGeometry(new STLLoader().parse(bytes))];
   },
-  ply: async (bytes) => {
-    const { PLYLoader } = await import("three/addons/loaders/PLYLoader.js");
-    const geometry = new PLYLoader().parse(bytes);
-    // Points that were scanned but never joined to faces would come out as a heap of splinters.
-    return [surfaceOfGeometry(geometry.index ? geometry : new BufferGeometry())];
-  },
+  ply: async (bytes) => [readPly(bytes)],
   obj: async (bytes) => {
     const { OBJLoader } = await import("three/addons/loaders/OBJLoader.js");
     const text = textOf(bytes);
@@ -67,13 +64,13 @@ async function readGltf(bytes: ArrayBuffer, address: string): Promise<Iterable<S
   const loader = new GLTFLoader();
   loader.register((parser) => {
     readBuffersInside(parser);
-    parser.fileLoader.load = (address, onLoad, _onProgress, onError) => {
-      fetchByPage(address).then(onLoad, onError);
+    parser.fileLoader.load = (reference, onLoad, _onProgress, onError) => {
+      fetchByPage(companionUrl(address, reference)).then(onLoad, onError);
     };
     // Nobody sees the materials, so none is read, and no picture with it.
     return { name: "WITHOUT_MATERIALS", loadMaterial: async () => new MeshBasicMaterial() };
   });
-  const { scene } = await loader.parseAsync(bytes, address.slice(0, address.lastIndexOf("/") + 1));
+  const { scene } = await loader.parseAsync(bytes, "");
   return surfacesOfObject(scene, { keepsNormals: true });
 }
 

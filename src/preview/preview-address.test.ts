@@ -1,0 +1,18 @@
+import { expect, test } from "vitest";
+import { companionUrl } from "./preview-address.ts";
+
+const ID = "d05e9df6-7a9d-4f25-8501-3303bbf36fdc";
+const entry = (address: string) => `/api/zip-entry?path=${encodeURIComponent(address)}`;
+
+const companions = [
+  { of: "/downloads/a%20b/lamp.gltf", reference: "its%20data.bin", url: "/downloads/a%20b/its%20data.bin" },
+  { of: `/downloads/${ID}_lamp.gltf`, reference: "lamp.bin", url: `/downloads/${ID}_lamp.bin` },
+  { of: entry("kit.zip::in/50% off.gltf"), reference: "../its%20data.bin", url: entry("kit.zip::its data.bin") },
+  { of: entry("x/kit.zip::lamp.gltf"), reference: "lamp.bin", url: entry("x/kit.zip::lamp.bin") },
+  { of: entry("kit.zip::lamp.glb"), reference: "blob:http://here/1", url: "blob:http://here/1" },
+];
+for (const { of, reference, url } of companions) {
+  test(`${reference} is found beside ${decodeURIComponent(of)}`, () => {
+    expect(companionUrl(of, reference)).toBe(url);
+  });
+}
