@@ -9,7 +9,7 @@ function publishBridge(channels: readonly string[]) {
   const toolkit = {
     handles: (channel: string) => channels.includes(channel),
     request,
-    pathForFile: (file: File) => (file.name === "made.stl" ? "" : `/models/${file.name}`),
+    pathsForFiles: (files: File[]) => files.map(({ name }) => (name === "made.stl" ? "" : `/models/${name}`)),
     publish: (_name: string, published: typeof bridge) => {
       bridge = published;
     },

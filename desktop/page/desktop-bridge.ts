@@ -10,11 +10,11 @@
   type Callback = (data: unknown) => void;
   type FileEntry = { path: string; name: string; size: number };
 
-  const { pathForFile, publish } = desktopToolkit;
+  const { pathsForFiles, publish } = desktopToolkit;
 
   publish("desktopBridge", {
     isDesktop: true,
-    getPathForFile: pathForFile,
+    getPathForFile: (file: File) => pathsForFiles([file])[0],
 
     // Each part has the channel that tells whether the desktop process has it.
     ...part("browser-workspace", {
@@ -26,7 +26,7 @@
 
     ...part("prepare-local-file-import", {
       prepareLocalFileImport: (files: Iterable<File>, options: object) =>
-        request("prepare-local-file-import")({ ...options, files: Array.from(files, fileEntry) }),
+        request("prepare-local-file-import")({ ...options, files: fileEntries([...files]) }),
       executeLocalFileImport: execution("execute-local-file-import"),
       cancelLocalFileImport: request("cancel-local-file-import"),
       onLocalFileImportProgress: subscription("local-file-import-progress"),
@@ -34,7 +34,7 @@
 
     ...part("prepare-productpack-import", {
       prepareProductPackImport: (file: File, options: object) =>
-        request("prepare-productpack-import")({ ...options, file: fileEntry(file) }),
+        request("prepare-productpack-import")({ ...options, file: fileEntries([file])[0] }),
       executeProductPackImport: execution("execute-productpack-import"),
       cancelProductPackImport: request("cancel-productpack-import"),
       onProductPackImportProgress: subscription("productpack-import-progress"),
@@ -53,6 +53,7 @@
       openWithSlicer: (slicerExe: string, filePath: unknown) => request("open-with-slicer")({ slicerExe, filePath }),
       showItemInFolder: request("show-item-in-folder"),
       popupFileMenu: request("popup-file-menu"),
+      onSplit3mf: subscription("trigger-split-3mf"),
     }),
 
     // Files can't be dragged out of every desktop window.
@@ -142,7 +143,12 @@
     };
   }
 
-  function fileEntry(file: File): FileEntry {
-    return { path: pathForFile(file), name: String(file.name ?? ""), size: Number(file.size) || 0 };
+  function fileEntries(files: File[]): FileEntry[] {
+    const paths = pathsForFiles(files);
+    return files.map(({ name, size }, index) => ({
+      path: paths[index] ?? "",
+      name: String(name ?? ""),
+      size: Number(size) || 0,
+    }));
   }
 }

@@ -58,6 +58,7 @@ async function findAssetFile(
   async function findPlace({ assetId, localName }: AssetFileReference): Promise<string | null> {
     try {
       const asset = await localApiJson<AssetRecord>("GET", `/api/models/${encodeURIComponent(assetId)}`);
+      if (asset.id !== assetId) return null;
       const file = asset.files.find((file) => file.downloaded && file.localName === localName);
       return file ? findOwnFile(folders, asset, file) : null;
     } catch {

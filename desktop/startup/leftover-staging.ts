@@ -7,7 +7,7 @@ export const STAGING_PREFIXES = {
   watchedFolder: "plivora-watch-",
 } as const;
 
-/** Removes what a killed program left there. Only for a launch that knows that no other one is importing. */
+/** Removes what imports left there that were broken off. Only for a launch that knows that no other one is importing. */
 export function removeLeftoverStaging(tempFolder: string): void {
   const isStaging = new RegExp(`^(${Object.values(STAGING_PREFIXES).join("|")})[A-Za-z0-9]{6}$`);
   for (const name of readdirSync(tempFolder).filter((name) => isStaging.test(name))) {

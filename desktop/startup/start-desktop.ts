@@ -93,6 +93,8 @@ export async function startDesktop({ platform, writeToken, port = 3456 }: Deskto
     const { startServer } = await import("../../server/server.ts");
     const isTestDb = process.env.PLIVORA_TEST_DB === "1";
     server = await startServer({ port, dataDir: data, isTestDb, writeToken });
+    // As long as this process has the port, all staging is its own.
+    process.on("exit", () => removeLeftoverStaging(app.folders.temp));
 
     stage = "SERVER_IDENTITY";
     await waitForIdentity(15_000, port);

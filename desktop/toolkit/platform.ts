@@ -71,7 +71,7 @@ export interface WindowOptions extends Size {
   pageScript: string;
 }
 
-/** Appears with its first page. Its pages can open no further windows and embed no guests. */
+/** Appears with its first page. Its pages can open no further windows and embed no guests, and have no browser's menu. */
 export interface MainWindow {
   readonly page: PageHandle;
   readonly destroyed: boolean;

@@ -1,17 +1,39 @@
-import { chmodSync } from "node:fs";
+import { chmodSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { openWithSystem } from "./outside-programs.ts";
 
-test.runIf(process.platform === "linux")("a file that no program opens is told as a failure", async () => {
+afterEach(() => vi.unstubAllEnvs());
+
+/** A system that has these programs only. */
+function createSystem(programs: Record<string, string>): string {
   const folder = createTestFolder();
-  vi.stubEnv("PATH", folder);
-  try {
-    const opener = putFile(join(folder, "xdg-open"), "#!/bin/sh\nexit 3\n");
-    chmodSync(opener, 0o755);
-    await expect(openWithSystem("/models/lamp.stl")).rejects.toThrow("There is no program to open it");
-  } finally {
-    vi.unstubAllEnvs();
+  for (const [name, script] of Object.entries(programs)) {
+    chmodSync(putFile(join(folder, name), `#!/bin/sh\n${script}\n`), 0o755);
   }
+  vi.stubEnv("PATH", folder);
+  vi.stubEnv("XDG_DATA_HOME", folder);
+  return folder;
+}
+
+test.runIf(process.platform === "linux")("a file that no program opens is told as a failure", async () => {
+  createSystem({ "xdg-open": "exit 3" });
+  await expect(openWithSystem("/models/lamp.stl")).rejects.toThrow("There is no program to open it");
+  await expect(openWithSystem("/models/lamp.3mf")).rejects.toThrow("There is no program to open it");
 });
+
+test.runIf(process.platform === "linux")(
+  "a slicer opens 3MF files when it is listed for their older name",
+  async () => {
+    const folder = createSystem({
+      "xdg-open": "exit 3",
+      "xdg-mime": '[ "$3" = application/vnd.ms-3mfdocument ] && echo slicer.desktop',
+      "My slicer": 'echo "$@" > "$XDG_DATA_HOME/opened"',
+    });
+    putFile(join(folder, "applications/slicer.desktop"), `[Desktop Entry]\nExec="${folder}/My slicer" --one %i %F\n`);
+    await openWithSystem("/models/my lamp.3MF");
+    const opened = () => readFileSync(join(folder, "opened"), "utf8");
+    await vi.waitFor(() => expect(opened()).toBe("--one /models/my lamp.3MF\n"));
+  },
+);

@@ -2,6 +2,7 @@ import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process"
 import { once } from "node:events";
 import { dirname } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { findCommandByOlderType } from "./renamed-types.ts";
 
 /** The environment for programs that aren't ours: without the launch's write token and the user's keys. */
 export function environmentForOutsidePrograms(): NodeJS.ProcessEnv {
@@ -15,8 +16,11 @@ export function openInBrowser(url: string): void {
 }
 
 /** Opens an address, a file or a folder the way the system does for its user; fails when there is nothing for it. */
-export function openWithSystem(target: string): Promise<void> {
-  return start(STARTERS[process.platform] ?? "xdg-open", [target]);
+export async function openWithSystem(target: string): Promise<void> {
+  const command =
+    process.platform === "linux" ? await findCommandByOlderType(target, environmentForOutsidePrograms()) : null;
+  const [program, ...args] = command ?? [STARTERS[process.platform] ?? "xdg-open", target];
+  return start(program!, args);
 }
 
 /** Shows the file in the file manager, marked where the system knows how to. */

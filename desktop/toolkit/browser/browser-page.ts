@@ -75,7 +75,7 @@ export async function createBrowserPage(options: BrowserPageOptions): Promise<Br
   });
   session.on("Debugger.paused", ({ callFrames }) => {
     const resume = () => tell(session, "Debugger.resume");
-    giveFilePath(session, callFrames[0]!).then(resume, resume); // it fails for a file that isn't on a disk
+    giveFilePaths(session, callFrames[0]!).then(resume, resume);
   });
 
   await Promise.all([
@@ -121,11 +121,27 @@ function isLocked(headers: Record<string, string>): boolean {
   );
 }
 
-/** The page has stopped in the middle of `findPath`, or at a stop of its own, which means nothing to us. */
-async function giveFilePath(session: DevToolsSession, { callFrameId, functionName }: CallFrame): Promise<void> {
-  if (functionName !== "findPath") return;
-  const { result } = await session.send("Debugger.evaluateOnCallFrame", { callFrameId, expression: "found.file" });
-  const { path } = await session.send("DOM.getFileInfo", { objectId: result.objectId! });
-  const expression = `found.path = ${JSON.stringify(path)}`;
-  await session.send("Debugger.evaluateOnCallFrame", { callFrameId, expression });
+/** The page has stopped in the middle of `pathsForFiles`, or at a stop of its own, which means nothing to us. */
+async function giveFilePaths(session: DevToolsSession, { callFrameId, functionName }: CallFrame): Promise<void> {
+  if (functionName !== "pathsForFiles") return;
+  const objectGroup = "files"; // the browser would keep them as long as the page
+  const evaluate = (expression: string) =>
+    session.send("Debugger.evaluateOnCallFrame", { callFrameId, expression, objectGroup });
+  const { result: list } = await evaluate("found.files");
+  const { result: members } = await session.send("Runtime.getProperties", {
+    objectId: list.objectId!,
+    ownProperties: true,
+  });
+  const files = members.filter(({ name }) => /^\d+$/.test(name));
+  const paths = await Promise.all(files.map(({ value }) => findFilePath(session, value?.objectId)));
+  await evaluate(`found.paths = ${JSON.stringify(paths)}`);
+  tell(session, "Runtime.releaseObjectGroup", { objectGroup });
+}
+
+async function findFilePath(session: DevToolsSession, objectId = ""): Promise<string> {
+  try {
+    return (await session.send("DOM.getFileInfo", { objectId })).path;
+  } catch {
+    return ""; // it isn't on a disk, or is no file at all
+  }
 }

@@ -66,7 +66,11 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
   async function quit(): Promise<void> {
     if (isQuitting) return;
     isQuitting = true;
-    events.emit("before-quit");
+    try {
+      events.emit("before-quit");
+    } catch {
+      console.error("[Quit] CLEANUP_FAILED"); // nothing keeps the program from ending
+    }
     const running = await browser?.catch(() => undefined);
     await running?.stop();
     exit();

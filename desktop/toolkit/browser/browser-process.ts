@@ -84,7 +84,8 @@ function launch(executable: string, profile: string, options: string[]): ChildPr
       "--disable-component-update",
       "--disable-sync",
       "--disable-quic",
-      "--disable-features=BackForwardCache", // a page that comes back is a new document, with new rules
+      // A page that comes back is a new document, with new rules. Nobody needs to translate a program.
+      "--disable-features=BackForwardCache,Translate",
       "--enable-unsafe-swiftshader", // draws the models where no graphics card does; unsafe for pages that aren't ours
       "--password-store=basic",
       ...(isRoot ? ["--no-sandbox", "--test-type"] : []),

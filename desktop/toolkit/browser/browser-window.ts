@@ -15,6 +15,12 @@ export interface BrowserWindow extends MainWindow {
 
 const LONGEST_OPENING_MS = 15_000;
 
+/** "Back" and "View page source" belong to no program. Only texts keep the browser's menu, to copy and paste them. */
+const HIDE_BROWSER_MENU = `addEventListener("contextmenu", (event) => {
+  const isText = event.target.closest?.("input, textarea, [contenteditable]") || !getSelection().isCollapsed;
+  if (!isText) event.preventDefault();
+});`;
+
 /** Opens the browser's one window: without an address bar, and with every rule in force before its first page loads. */
 export async function openBrowserWindow(
   browser: BrowserProcess,
@@ -36,6 +42,7 @@ export async function openBrowserWindow(
   const page = await createBrowserPage({ session, frameId: targetId, origin, windowScript, channels });
   await interceptRequests({ session, page, origin, rules, channels });
   await askBeforeClosing(session, targetId, () => mayClose());
+  await session.send("Page.addScriptToEvaluateOnNewDocument", { source: HIDE_BROWSER_MENU, worldName: "desktop" });
   const bounds = await createWindowBounds(browser.devTools.browser, session, targetId, options);
   await session.send("Runtime.runIfWaitingForDebugger");
 

@@ -166,18 +166,17 @@ export function describePlatform(name: string, start: (folder: string) => Promis
       const path = join(folder, "größer 'und' schöner.stl");
       writeFileSync(path, "solid a");
       const script = `
-        const pathOf = (file) => desk.pathForFile(file);
         document.body.ondragover = (event) => event.preventDefault();
         const drop = await new Promise((done) => { document.body.ondrop = (event) => {
           event.preventDefault();
-          done(pathOf(event.dataTransfer.files[0]));
+          done(desk.pathsForFiles([new File(["x"], "made.stl"), ...event.dataTransfer.files]));
         }; });
-        return [drop, pathOf(new File(["x"], "made.stl"))];`;
+        return [...drop, ...desk.pathsForFiles([])];`;
       const show = async (address: string) => {
         await window.load(address);
         await desk.dropFile(window, path);
       };
-      expect(await site.run(script, show)).toEqual([path, ""]);
+      expect(await site.run(script, show)).toEqual(["", path]);
     });
 
     test("a second launch hands its data to the first", async () => {

@@ -10,8 +10,8 @@ interface PageToolkit {
   requestSync(channel: string, ...args: unknown[]): unknown;
   /** Answers how to stop it. */
   subscribe(channel: string, callback: (data: unknown) => void): () => void;
-  /** Empty for a file that isn't on a disk. */
-  pathForFile(file: File): string;
+  /** In the files' order; empty for one that isn't on a disk. Asked for all at once, thousands take no time. */
+  pathsForFiles(files: readonly File[]): string[];
   /** Makes the object known to the page's scripts as a property of the window. */
   publish(name: string, object: object): void;
 }

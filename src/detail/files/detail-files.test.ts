@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
+import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { connectDetail } from "../panel/shown-asset.ts";
 import { renderFiles } from "./detail-files.ts";
@@ -108,4 +109,18 @@ test("each picture stands in the gallery once, and names stay texts", () => {
   ]);
   const rows = [...document.querySelectorAll("#file-list .file-row .cut")];
   expect(rows.map((row) => row.textContent)).toEqual([name, "in/photo.JPG"]);
+});
+
+test("the desktop's file menu splits the 3MF file that it was opened for", async () => {
+  const popupFileMenu = vi.fn(async () => undefined);
+  const desktop = installDesktopBridge({ popupFileMenu });
+  const files = ["a.3mf", "b.3mf"].map((name) => ({ name, localName: name, downloaded: true }));
+  show({ ...models[0]!, files });
+  for (const row of document.querySelectorAll("#file-list .file-row")) row.dispatchEvent(new Event("contextmenu"));
+  expect(popupFileMenu).toHaveBeenLastCalledWith(expect.objectContaining({ localName: "b.3mf", is3mf: true }));
+  desktop.send("onSplit3mf", "a");
+  const isAsked = () => document.querySelector<HTMLElement>("#dlg-overlay:not([hidden]) .btn-confirm");
+  (await vi.waitUntil(isAsked)).click();
+  await vi.waitUntil(() => answers.has("/api/models/a/split-3mf"));
+  desktop.remove();
 });

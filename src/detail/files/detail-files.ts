@@ -16,6 +16,7 @@ import {
   isArchiveEntry,
   isDotUnderscoreName,
   isLocalFile,
+  type LocalFile,
 } from "./asset-files.ts";
 import { dragAssetFile, preExtractEntry } from "./file-drag.ts";
 import { previewAssetFile } from "./file-preview.ts";
@@ -35,13 +36,14 @@ export function renderFiles(asset: Asset): void {
 function createFileRow(asset: Asset, file: AssetFile): HTMLElement {
   const name = fileDisplayName(file);
   const isHere = isLocalFile(file) || isArchiveEntry(file);
+  const action = createAction(asset, file);
   const row = el(
     "div",
     { className: "file-row", draggable: isHere },
     icon(fileTypeIconName(name)),
     el("button", { type: "button", className: "cut", dir: "auto", title: name }, name),
     el("span", { className: isArchiveEntry(file) ? "meta num zip-inner" : "meta num" }, describeFile(file)),
-    createAction(asset, file),
+    action,
   );
   row.addEventListener("click", ({ target }) => {
     if ((target as Element).closest(".action")) return;
@@ -50,7 +52,7 @@ function createFileRow(asset: Asset, file: AssetFile): HTMLElement {
   });
   row.addEventListener("contextmenu", (event) => {
     event.preventDefault();
-    openFileMenu(asset, file);
+    openFileMenu(asset, file, () => action?.click());
   });
   if (isArchiveEntry(file)) row.addEventListener("mousedown", () => void preExtractEntry(file.archivePath));
   if (isHere) row.addEventListener("dragstart", (event) => dragRow(event, asset, file));
@@ -69,11 +71,15 @@ function createAction(asset: Asset, file: AssetFile): HTMLButtonElement | null {
     button.addEventListener("click", () => void downloadRemoteFile(asset.id, file, button));
     return button;
   }
-  if (!isLocalFile(file) || fileExtension(file) !== "3mf") return null;
+  if (!canSplit(file)) return null;
   const title = translate("detail.split3mfTitle");
   const button = el("button", { type: "button", className: "icon-btn action", title }, icon("box"));
   button.addEventListener("click", () => void askAndSplit(asset, file.localName, button));
   return button;
+}
+
+function canSplit(file: AssetFile): file is LocalFile {
+  return isLocalFile(file) && fileExtension(file) === "3mf";
 }
 
 async function askAndSplit(asset: Asset, localName: string, button: HTMLButtonElement): Promise<void> {
@@ -96,15 +102,19 @@ function dragRow(event: DragEvent, asset: Asset, file: AssetFile): void {
   dragAssetFile(event, asset, file);
 }
 
+let forgetLastMenu = () => {};
+
 /** The desktop's own menu; a browser has none for files. */
-function openFileMenu(asset: Asset, file: AssetFile): void {
+function openFileMenu(asset: Asset, file: AssetFile, split: () => void): void {
   const bridge = desktopBridge();
   if (!bridge?.popupFileMenu) return;
+  forgetLastMenu();
+  forgetLastMenu = bridge.onSplit3mf(split);
   void bridge.popupFileMenu({
     archivePath: isArchiveEntry(file) ? file.archivePath : undefined,
     localName: isLocalFile(file) ? file.localName : null,
     folder: managedFolder(asset),
-    is3mf: fileExtension(file) === "3mf",
+    is3mf: canSplit(file),
     modelId: asset.id,
   });
 }

@@ -1,4 +1,5 @@
 import { fileToBase64 } from "../../imports/file-contents.ts";
+import { askBeforeLeaving } from "../../imports/runs/leaving-page.ts";
 import { loadModelPreview } from "../../preview/viewer.ts";
 import { apiClient } from "../../shell/api.ts";
 import { downloadFileUrl } from "../../shell/asset-addresses.ts";
@@ -87,7 +88,12 @@ export function takeDroppedFiles(target: HTMLElement): void {
 /** One after another, since each is held in memory as a whole. The user may open another asset meanwhile. */
 async function uploadAll(files: Iterable<File>): Promise<void> {
   const asset = openAsset();
-  for (const file of files) await uploadDetailFile(file, asset);
+  const mayLeave = askBeforeLeaving();
+  try {
+    for (const file of files) await uploadDetailFile(file, asset);
+  } finally {
+    mayLeave();
+  }
 }
 
 function openAsset(): Asset | null {

@@ -25,7 +25,7 @@ function createPageToolkit(): PageToolkit {
     tell: (channel, ...args) => sendToDesktop(JSON.stringify({ channel, args })),
     requestSync,
     subscribe,
-    pathForFile: (file) => (file instanceof File ? findPath(file) : ""),
+    pathsForFiles,
     publish: (name, value) => {
       Object.defineProperty(globalThis, name, { value, enumerable: true });
     },
@@ -73,11 +73,11 @@ function createPageToolkit(): PageToolkit {
     return () => callbacks.delete(own);
   }
 
-  /** The page stops in here; meanwhile the desktop process looks at the file and fills in the path. */
-  function findPath(file: File): string {
-    const found = { file, path: "" };
+  /** The page stops in here; meanwhile the desktop process looks at the files and fills in the paths. */
+  function pathsForFiles(files: readonly File[]): string[] {
+    const found = { files, paths: files.map(() => "") };
     // biome-ignore lint/suspicious/noDebugger: no other way to a file's path answers at once
     debugger;
-    return found.path;
+    return found.paths;
   }
 }
