@@ -6,6 +6,15 @@ export function desktopBridge(): DesktopBridge | null {
   return window.desktopBridge ?? null;
 }
 
+/**
+ * Whether to offer what only a desktop can do. A browser offers it too, and then says where it works; a desktop that
+ * lacks it has nothing to say.
+ */
+export function isOfferedHere(member: keyof DesktopBridge): boolean {
+  const bridge = desktopBridge();
+  return !bridge || Boolean(bridge[member]);
+}
+
 declare global {
   interface Window {
     desktopBridge?: DesktopBridge;
@@ -225,6 +234,8 @@ interface FilesAndSlicers {
     is3mf: boolean;
     modelId: string;
   }): Promise<{ ok: false; error: string } | undefined>;
+  /** The user has chosen to split the file that the menu was opened for. */
+  onSplit3mf(callback: (assetId: string) => void): Unsubscribe;
   startDrag(folder: string | null, localName: string): void;
   startDragFile(filePath: string): void;
   /** Extracts the entry, "archive path::entry name", and starts to drag it at once. */

@@ -1,5 +1,6 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset, Collection } from "../../shell/library-records.ts";
@@ -28,6 +29,7 @@ export function initExportToComputer(given: typeof app): void {
   followExportRuns();
   byId("detail-export-btn")?.addEventListener("click", () => void exportOpenAsset());
   const batchButton = byId<HTMLButtonElement>("batch-export-btn");
+  if (batchButton) batchButton.hidden = !isOfferedHere("chooseExportDirectory");
   batchButton?.addEventListener("click", () => void disableDuring(batchButton, exportSelectedAssets));
 }
 

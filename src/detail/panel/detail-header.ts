@@ -2,6 +2,7 @@ import { openBookmark } from "../../browser/browser-tabs.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { managedFolder } from "../../shell/asset-addresses.ts";
+import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -56,6 +57,7 @@ function renderExportButton(canExport: boolean): void {
   if (!button) return;
   const key = canExport ? "export.toComputer" : "export.noFiles";
   button.disabled = !canExport;
+  button.hidden = !isOfferedHere("chooseExportDirectory");
   button.dataset.i18nTitle = key;
   button.title = translate(key);
   button.setAttribute("aria-label", button.title);

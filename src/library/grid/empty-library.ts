@@ -1,5 +1,6 @@
 import { openBookmark } from "../../browser/browser-tabs.ts";
 import type { AppContext } from "../../shell/app-context.ts";
+import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
@@ -45,8 +46,9 @@ function firstRun(app: Starts): HTMLElement {
       { className: "starts" },
       startButton("btn btn-primary", "folder", translate("libraryStart.folder"), () => app.chooseFolderToImport()),
       startButton("btn", "plus", translate("emptyAddFirstBtn"), () => app.openModal("upload")),
-      siteButton("MakerWorld", "makerworld"),
-      siteButton("Printables", "printables"),
+      ...(isOfferedHere("browserWorkspace")
+        ? [siteButton("MakerWorld", "makerworld"), siteButton("Printables", "printables")]
+        : []),
     ),
     el("p", { className: "hint" }, translate("emptyDropHint")),
   );

@@ -31,6 +31,7 @@ export function bindHoverPreview(options: {
   const { cards, cardSelector, findAsset, mayShow } = options;
   cards.addEventListener("pointerover", (event) => hover((event.target as Element).closest<HTMLElement>(cardSelector)));
   cards.addEventListener("pointerleave", () => hover(null));
+  cards.addEventListener("pointerdown", hideHoverPreview); // it would cover the menu, or where a dragged card may go
 
   function hover(card: HTMLElement | null) {
     if (card === hoveredCard) return;

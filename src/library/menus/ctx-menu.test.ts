@@ -28,7 +28,7 @@ const open = (id: string, opener?: HTMLElement) => openCardContextMenu(new Mouse
 const entry = (label: string) => entries().find(({ textContent }) => textContent === label)!;
 
 test("the menu offers what an asset has: a kit, files, a mesh, a desktop", () => {
-  const desktop = installDesktopBridge();
+  const desktop = installDesktopBridge({ chooseExportDirectory: async () => null });
   open("rich");
   expect(labels()).toEqual([
     ...["Open", "Select", "Move to…", "Export to Computer", "Remove from favorites", "Remove from Kit"],

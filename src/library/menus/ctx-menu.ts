@@ -1,6 +1,6 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { desktopBridge } from "../../shell/desktop-bridge.ts";
+import { desktopBridge, isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
@@ -73,7 +73,9 @@ function libraryItems(asset: Asset): ContextMenuItem[] {
       if (!isSelected) toggle(); // what is moved is the selection
       showMovePopup();
     }),
-    entry("download", translate("export.toComputer"), () => app.exportAssetsToComputer([asset], "asset", name)),
+    ...(isOfferedHere("chooseExportDirectory")
+      ? [entry("download", translate("export.toComputer"), () => app.exportAssetsToComputer([asset], "asset", name))]
+      : []),
     entry("star", translate(isFavorite ? "card.unfavorite" : "card.favorite"), () => setFavorite(id, !isFavorite)),
   ];
 }

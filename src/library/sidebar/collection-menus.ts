@@ -1,5 +1,6 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { confirmDialog, promptDialog } from "../../shell/dialogs.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -33,7 +34,9 @@ export function openCollectionMenu(event: MouseEvent, project: Collection): void
     entry("pencil", translate("sidebar.ctx.rename"), () => rename(project)),
     entry("palette", translate("sidebar.ctx.recolor"), () => recolor(project, event)),
     entry("copy", translate("sidebar.ctx.duplicate"), () => duplicate({ name, color, type: "normal" })),
-    entry("download", translate("export.filesToComputer"), () => app.exportCollection(project)),
+    ...(isOfferedHere("chooseExportDirectory")
+      ? [entry("download", translate("export.filesToComputer"), () => app.exportCollection(project))]
+      : []),
     entry("file-spreadsheet", translate("export.metadataCsv"), () => exportCollectionCsv(project)),
     "separator",
     deleteEntry(project, translate("deleteFolderTitle"), translate("confirmDeleteCol", name)),

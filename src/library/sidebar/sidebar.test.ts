@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { setLanguage } from "../../shell/i18n.ts";
 import type { Collection, LibraryStats } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
@@ -91,6 +92,15 @@ test("the active colour leads back to all assets when it is chosen again", () =>
   expect(app.getActiveView()).toEqual({ type: "color", id: "red" });
   row("color:red").click();
   expect(app.getActiveView().type).toBe("all");
+});
+
+test("another language reaches what is listed already", () => {
+  app.setServerStats({ tags: [{ tag: "cat", cnt: 2 }] } as LibraryStats);
+  setLanguage("zh");
+  expect(row("color:red").title).toBe("红色");
+  setLanguage("en");
+  expect(row("color:red").title).toBe("Red");
+  app.setServerStats(null);
 });
 
 test("tags of a single asset are listed only when they are looked for", () => {

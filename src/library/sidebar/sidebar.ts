@@ -1,6 +1,6 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { byId, el } from "../../shell/element.ts";
-import { translate } from "../../shell/i18n.ts";
+import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { type LibraryScope, SCOPE_TYPES } from "../../shell/library-filter-state.ts";
 import type { Collection } from "../../shell/library-records.ts";
@@ -54,6 +54,8 @@ export function initSidebar(given: Given): void {
     renderSidebar();
     renderSidebarTags();
   });
+  // The boot announces the language too, before there is anything to count.
+  onLanguageChanged(() => app.getServerStats() && renderSidebar());
   bindSidebarDrops(app);
 }
 
