@@ -23,12 +23,17 @@ test("a job is listed from its announcement to its end", () => {
   expect(rows[0]?.textContent).toContain("<i>broken</i>");
 });
 
-test("the list opens on its button and closes on a click elsewhere, not on one inside", () => {
+test("the list opens on its button and closes on Escape or a click elsewhere, not on one inside", () => {
   byId("activity-btn").click();
   byId("activity-list").click();
   expect(byId("activity-dropdown").hidden).toBe(false);
   byId("elsewhere").click();
   expect(byId("activity-dropdown").hidden).toBe(true);
+
+  byId("activity-btn").click();
+  const press = new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true });
+  document.body.dispatchEvent(press);
+  expect([byId("activity-dropdown").hidden, press.defaultPrevented]).toEqual([true, true]);
 });
 
 test("times are rounded down", () => {

@@ -1,6 +1,7 @@
 import { byId, el } from "./element.ts";
 import { translate } from "./i18n.ts";
 import { icon } from "./icon-element.ts";
+import { closePopup, openPopup } from "./popup.ts";
 import { type ServerEvent, subscribeEvents } from "./sse-bus.ts";
 import { type ActivityEntry, libraryStore } from "./store.ts";
 
@@ -22,22 +23,17 @@ export function initActivityCenter(): void {
   const dropdown = byId("activity-dropdown");
   if (!button || !dropdown) return;
 
+  const showExpanded = () => button.setAttribute("aria-expanded", String(!dropdown.hidden));
   button.addEventListener("click", (event) => {
     event.stopPropagation();
-    toggle(dropdown.hidden === true);
-  });
-  document.addEventListener("click", (event) => {
-    if (!dropdown.hidden && !dropdown.contains(event.target as Node)) toggle(false);
+    if (!dropdown.hidden) return closePopup(dropdown);
+    renderActivityList();
+    openPopup(dropdown, { opener: button, onClose: showExpanded });
+    showExpanded();
   });
   libraryStore.on("activity:changed", renderActivityList);
   subscribeEvents(followJob);
   renderActivityList();
-
-  function toggle(isOpen: boolean) {
-    if (isOpen) renderActivityList();
-    dropdown!.hidden = !isOpen;
-    button!.setAttribute("aria-expanded", String(isOpen));
-  }
 }
 
 export function renderActivityList(): void {
@@ -98,7 +94,7 @@ function activityRow({ status, label, detail, startedAt }: ActivityEntry): HTMLE
     statusIcon,
     el(
       "div",
-      {},
+      { className: "cut" },
       el("p", { className: "cut", title: label }, label),
       detail && el("p", { className: "cut hint", title: detail }, detail),
     ),
