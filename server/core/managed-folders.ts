@@ -1,5 +1,5 @@
-import { mkdirSync } from "node:fs";
-import { resolve } from "node:path";
+import { mkdirSync, statSync } from "node:fs";
+import { dirname, resolve } from "node:path";
 import type { Settings } from "./config.ts";
 
 /** The folders in which the library keeps its files: absolute paths, fixed when the server starts. */
@@ -37,10 +37,21 @@ export function openManagedFolders(settings: Settings, dataDir: string): Managed
     const chosen = setting && settings[setting];
     try {
       const folder = resolve(dataDir, (chosen || name) as string);
-      mkdirSync(folder, { recursive: true });
+      makeFolder(folder);
       return folder;
     } catch (error) {
       throw unusable(name, chosen ? setting : null, error as NodeJS.ErrnoException);
     }
   }
+}
+
+/**
+ * Makes a folder that the user has named, with its parents. Node's own way to do that never ends below a folder that
+ * refuses new ones by calling them missing, as /proc does.
+ */
+export function makeFolder(folder: string): void {
+  if (statSync(folder, { throwIfNoEntry: false })?.isDirectory()) return;
+  const parent = dirname(folder);
+  if (parent !== folder) makeFolder(parent);
+  mkdirSync(folder);
 }

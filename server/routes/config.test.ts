@@ -53,7 +53,8 @@ test("a key that can't be kept safely is refused, and nothing of the request is 
 test("a downloads folder that no later start could use is refused", async () => {
   const { save, dataDir, readConfig } = await startSettings();
   const file = putFile(join(dataDir, "file"));
-  for (const downloadsDir of [5, false, "relative", file, join(file, "below")]) {
+  const unmakeable = process.platform === "linux" ? ["/proc/new/folder"] : [];
+  for (const downloadsDir of [5, false, "relative", file, join(file, "below"), ...unmakeable]) {
     expect(await save({ downloadsDir, lanEnabled: true })).toMatchObject({ status: 400 });
   }
   expect(readConfig()).toEqual({ proxy: "" });

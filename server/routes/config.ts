@@ -1,7 +1,7 @@
-import { mkdirSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import type { Express } from "express";
 import type { Settings } from "../core/config.ts";
+import { makeFolder } from "../core/managed-folders.ts";
 import type { RouteContext } from "../route-context.ts";
 
 const CHANGEABLE_SETTINGS = [
@@ -97,7 +97,7 @@ function faultOfFolder(folder: unknown): string | null {
   if (folder === undefined || folder === null || folder === "") return null;
   if (typeof folder !== "string" || !isAbsolute(folder)) return "The downloads folder must be an absolute path.";
   try {
-    mkdirSync(folder, { recursive: true });
+    makeFolder(folder);
     return null;
   } catch (error) {
     return `The downloads folder can't be used: ${(error as Error).message}`;
