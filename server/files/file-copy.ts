@@ -1,12 +1,6 @@
 import { closeSync, fstatSync, mkdirSync, openSync, readSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { createWorkerQueue } from "./worker-queue.ts";
-
-export interface CopyRequest {
-  sourcePath: string;
-  destinationPath: string;
-}
-export type CopyAnswer = { bytes: number } | { failure: Pick<NodeJS.ErrnoException, "message" | "code" | "syscall"> };
+import { createJobRunner } from "./worker-jobs.ts";
 
 /** Copies a file as `copyBytes` does, beside the event loop. */
 export type CopyFileIndependent = (sourcePath: string, destinationPath: string) => Promise<number>;
@@ -18,12 +12,8 @@ const changedMeanwhile = () => new Error("The file changed while it was copied."
 
 /** Whoever copies many files gets a thread of their own: files from a slow disk then keep nobody else waiting. */
 export function createFileCopier(): CopyFileIndependent {
-  const ask = createWorkerQueue("server/files/file-copy-worker", { timeoutMs: DAY_MS });
-  return async function copyFileIndependent(sourcePath, destinationPath) {
-    const answer = (await ask({ sourcePath, destinationPath } satisfies CopyRequest)) as CopyAnswer;
-    if ("failure" in answer) throw Object.assign(new Error(answer.failure.message), answer.failure);
-    return answer.bytes;
-  };
+  const run = createJobRunner<{ copyBytes: typeof copyBytes }>("server/files/file-copy-worker", { timeoutMs: DAY_MS });
+  return (sourcePath, destinationPath) => run("copyBytes", sourcePath, destinationPath);
 }
 
 /**

@@ -50,7 +50,10 @@ function digestInWorker(path: string): Promise<string> {
   });
 }
 
-/** One thread serves the whole process and keeps it alive only while somebody waits for it. */
+/**
+ * One thread serves the whole process and keeps it alive only while somebody waits for it. It takes no turns: a file on a
+ * slow disk, which may take hours, holds up no other.
+ */
 function startDigestWorker(): Worker {
   const started = startWorker("server/files/file-digest-worker", null);
   started.on("message", ({ id, digest, error }: DigestAnswer) => {

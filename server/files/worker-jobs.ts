@@ -10,7 +10,11 @@ interface Job {
   input: unknown[];
 }
 
-type JobAnswer = { result: unknown } | { error: string; statusCode?: number };
+/** An error that is sent as it is arrives with its message alone. */
+type JobAnswer = { result: unknown } | { message: string; details: Record<string, unknown> };
+
+/** What callers look at in an error, when it is there. */
+const ERROR_DETAILS = ["code", "syscall", "statusCode"];
 
 const tookTooLong = () => new Error("The file takes too long to read.");
 
@@ -25,7 +29,7 @@ export function answerJobs(jobs: Jobs): void {
 
 /**
  * Has a thread of that module do its jobs while the server goes on answering, one after the other. A job that fails does
- * so here, with its message and its status.
+ * so here, with its message, its code and its status.
  */
 export function createJobRunner<Offered extends Jobs>(module: string, options?: WorkerQueueOptions) {
   const askWorker = createWorkerQueue(module, options);
@@ -35,26 +39,24 @@ export function createJobRunner<Offered extends Jobs>(module: string, options?: 
   ): Promise<Awaited<ReturnType<Offered[Name]>>> {
     const job: Job = { name, input };
     const answer = (await askWorker(job).catch(explain)) as JobAnswer;
-    if ("error" in answer) throw withStatus(new Error(answer.error), answer.statusCode);
+    if ("message" in answer) throw Object.assign(new Error(answer.message), answer.details);
     return answer.result as never;
   };
 }
 
 async function doJob(jobs: Jobs, { name, input }: Job): Promise<JobAnswer> {
   try {
-    return { result: await jobs[name]!(...input) };
+    const result = await jobs[name]!(...input);
+    // A buffer may be a piece of a larger one, such as a picture within its file, which would go along.
+    return { result: Buffer.isBuffer(result) ? new Uint8Array(result) : result };
   } catch (error) {
-    const { message, statusCode } = error as Error & { statusCode?: number };
-    return { error: message, statusCode };
+    const details = Object.entries(error as Error).filter(([name]) => ERROR_DETAILS.includes(name));
+    return { message: (error as Error).message, details: Object.fromEntries(details) };
   }
 }
 
 function explain(error: Error): never {
   throw error.name === "AbortError" ? tookTooLong() : error;
-}
-
-function withStatus(error: Error, statusCode?: number): Error {
-  return statusCode === undefined ? error : Object.assign(error, { statusCode });
 }
 
 /** The memory of the files in an answer, when nothing else uses it. */

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
 import { startWorker } from "./built.ts";
+import { oneAtATime } from "./one-at-a-time.ts";
 
 /** Files lie outside of the heap: only a hostile one makes a thread need more. */
 const HEAP_MIB = 512;
@@ -12,6 +13,8 @@ export interface WorkerQueueOptions {
   idleMs?: number;
 }
 
+const threadEnded = () => new Error("The thread ended before it had an answer.");
+
 /**
  * Has a thread beside the event loop do one job after the other, so that only one of them needs memory at a time. The
  * thread gets each job as a message and answers with one. A job that fails in another way or takes too long costs the
@@ -21,14 +24,10 @@ export function createWorkerQueue(
   module: string,
   { timeoutMs = 120_000, idleMs = 5_000 }: WorkerQueueOptions = {},
 ): (job: unknown) => Promise<unknown> {
+  const inTurn = oneAtATime();
   let thread: Worker | undefined;
   let idle: NodeJS.Timeout | undefined;
-  let last: Promise<unknown> = Promise.resolve();
-  return function enqueue(job) {
-    const answer = last.then(() => ask(job));
-    last = answer.catch(() => {}); // whoever asked hears of the failure; the next job has nothing to do with it
-    return answer;
-  };
+  return (job) => inTurn(() => ask(job));
 
   async function ask(job: unknown): Promise<unknown> {
     clearTimeout(idle);
@@ -50,6 +49,10 @@ export function createWorkerQueue(
   function startThread(): Worker {
     const started = startWorker(module, null, { maxOldGenerationSizeMb: HEAP_MIB });
     started.on("error", () => {}); // one that comes after an answer would end the server
+    started.on("exit", () => {
+      if (thread === started) thread = undefined;
+      started.emit("error", threadEnded()); // a thread can end without one, and somebody may be waiting
+    });
     return started;
   }
 

@@ -72,6 +72,7 @@ function measuresOf({ dimensions, volumeCm3 = null, health = "ok", issues = [], 
 
 type WorkerAnswer = AnalysisMessage | { ok: false; error: string };
 
+/** Every file gets a thread of its own: what a hostile one does to it touches no other. */
 function runWorker({ filePath, mimeType = "", assetType = "other" }: AnalyzedFile, mode: AnalysisRequest["mode"]) {
   const request: AnalysisRequest = { filePath, mimeType, assetType, mode };
   return firstAnswer(() => startWorker("server/formats/analysis-worker", request));

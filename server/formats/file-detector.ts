@@ -7,7 +7,7 @@ import { openBinaryStl, STL_HEADER_BYTES } from "./stl-reader.ts";
 import { MAX_3MF_BYTES, MIN_3MF_BYTES, readPackageDirectory, STORED } from "./threemf-directory.ts";
 import { decodeUtf8 } from "./utf8-text.ts";
 
-export const MAX_DETECT_BYTES = 1024 * 1024;
+const MAX_DETECT_BYTES = 1024 * 1024;
 const SVG_WINDOW_BYTES = 64 * 1024;
 
 export interface DetectionResult {
@@ -56,7 +56,7 @@ function judge(filePath: string, mimeType: string): Verdict {
   const sizeBytes = fileSize(filePath);
   if (sizeBytes === null) return degraded("other", null, "file_unavailable", 0);
   if (!Number.isSafeInteger(sizeBytes) || sizeBytes <= 0) return rejected(extension, "file_size_invalid");
-  const sample = { filePath, extension, sizeBytes, head: readHead(filePath, Math.min(sizeBytes, MAX_DETECT_BYTES)) };
+  const sample = { filePath, extension, sizeBytes, head: readHead(filePath, MAX_DETECT_BYTES) };
   return (
     detect3mf(sample) ??
     detectSignature(sample) ??

@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { readHead } from "./file-head.ts";
 
 /** What a slicer notes in the comments before the first move. */
 export interface GcodeMeta {
@@ -21,14 +21,7 @@ const HEADER_READ_BYTES = 4 * 1024 * 1024;
 
 /** The beginning of a G-code file; the toolpath behind it can be a hundred times as long. */
 export function readHeaderChunk(absPath: string): string {
-  const file = openSync(absPath, "r");
-  try {
-    const chunk = Buffer.alloc(Math.min(HEADER_READ_BYTES, fstatSync(file).size));
-    const bytesRead = readSync(file, chunk, 0, chunk.length, 0);
-    return chunk.toString("utf8", 0, bytesRead);
-  } finally {
-    closeSync(file);
-  }
+  return readHead(absPath, HEADER_READ_BYTES).toString("utf8");
 }
 
 /** The picture with the most pixels; of equal ones the first. */

@@ -2,8 +2,8 @@ import { extname } from "node:path";
 
 export type Properties = Record<string, unknown>;
 
-export const RECOGNITION_STATUSES = ["recognized", "unsupported", "rejected", "unavailable"] as const;
-export type RecognitionStatus = (typeof RECOGNITION_STATUSES)[number];
+const RECOGNITION_STATUSES = ["recognized", "unsupported", "rejected", "unavailable"] as const;
+type RecognitionStatus = (typeof RECOGNITION_STATUSES)[number];
 
 /** What one reader found out about a file. */
 export interface Finding {
@@ -35,7 +35,7 @@ export interface RecognitionRecord {
   properties: Properties | null;
 }
 
-export const RECOGNITION_KEYS: readonly (keyof RecognitionRecord)[] = [
+const RECOGNITION_KEYS: readonly (keyof RecognitionRecord)[] = [
   "schemaVersion",
   "status",
   "declaredExtension",

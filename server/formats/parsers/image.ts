@@ -6,7 +6,7 @@ import { parseJpeg } from "./jpeg.ts";
 import { parsePng } from "./png.ts";
 import { parseSvg } from "./svg.ts";
 
-export const MAX_IMAGE_BYTES = 8 * 1024 * 1024;
+const MAX_IMAGE_BYTES = 8 * 1024 * 1024;
 
 /** The formats that a parser reads, by extension. */
 const PARSED_EXTENSIONS = new Map<string, ImageFormat>([

@@ -55,7 +55,7 @@ function readAnswer(answer: string, filePath: string): Properties {
     sizeBytes: toNumber(format.size),
     width: toNumber(video.width),
     height: toNumber(video.height),
-    fps: parseFraction(video.r_frame_rate as string),
+    fps: parseFraction(video.r_frame_rate as string) || null,
     videoCodec: video.codec_name || null,
     sampleRate: toNumber(audio.sample_rate),
     channels: toNumber(audio.channels),

@@ -4,7 +4,7 @@ import type { Finding, Properties } from "../recognition.ts";
 import { openBinaryStl, STL_HEADER_BYTES } from "../stl-reader.ts";
 import { decodeUtf8 } from "../utf8-text.ts";
 
-export const MAX_3D_BYTES = 200 * 1024 * 1024;
+const MAX_3D_BYTES = 200 * 1024 * 1024;
 export const MAX_TRIANGLES = 1_000_000;
 const SMALLEST_CROSS_SQUARED = 1e-20;
 
