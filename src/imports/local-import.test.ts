@@ -33,5 +33,5 @@ test("of separate files each stands for itself, and what waits for a review is t
   answer.mockImplementationOnce(() => Response.json({ imported: 0, review: 1 }));
   const files = ["a.stl", "b.stl", "c.stl"].map((name) => file(name));
   const result = await importLocalFiles(files, { mode: "separate" });
-  expect(result).toMatchObject({ ok: 1, review: 1, failed: 1, ids: ["c.stl"] });
+  expect(result).toMatchObject({ ok: 1, review: 1, failed: 1, failure: "disk full", ids: ["c.stl"] });
 });

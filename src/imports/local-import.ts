@@ -3,6 +3,7 @@ import { translate } from "../shell/i18n.ts";
 import { showToast } from "../shell/toast.ts";
 import { withoutJunk } from "./chosen-files.ts";
 import { executeLocalImport, type LocalImportOptions, prepareLocalImport } from "./desktop-tickets.ts";
+import { failureReason } from "./failure-reason.ts";
 import { browserLimitMessage, type EncodedFile, encodeFiles, fileToBase64 } from "./file-contents.ts";
 
 /** What the user decided about items that look like assets of the library, by the plan's keys. */
@@ -24,6 +25,8 @@ export interface LocalImportResult {
   failed: number;
   ignored: number;
   ids: string[];
+  /** Why files have failed, as far as the server says. */
+  failure?: string;
   /** The desktop goes on importing; nothing else is known yet. */
   pending?: boolean;
 }
@@ -106,8 +109,8 @@ async function tryUpload(fileCount: number, send: () => Promise<UploadAnswer>): 
     const { imported = 0, duplicate = 0, review = 0, failed = 0, ignored = 0, results = [] } = await send();
     const ids = results.flatMap(({ status, id }) => (status === "imported" && id ? [id] : []));
     return { ok: imported, duplicate, review, failed, ignored, ids };
-  } catch {
-    return { ...nothing, failed: fileCount };
+  } catch (error) {
+    return { ...nothing, failed: fileCount, failure: failureReason(error) };
   }
 }
 
@@ -124,5 +127,6 @@ function add(sum: LocalImportResult, result: LocalImportResult): LocalImportResu
     failed: sum.failed + result.failed,
     ignored: sum.ignored + result.ignored,
     ids: [...sum.ids, ...result.ids],
+    failure: sum.failure ?? result.failure,
   };
 }

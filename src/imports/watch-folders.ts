@@ -7,8 +7,11 @@ import { icon } from "../shell/icon-element.ts";
 import { createPageDialog, disableDuring } from "../shell/page-dialog.ts";
 import { showToast } from "../shell/toast.ts";
 import { failureReason } from "./failure-reason.ts";
+import { createKeptRows } from "./kept-rows.ts";
 
 const FAILURE_NOTICE_MS = 7000;
+
+const showRows = createKeptRows(({ id }: WatchFolder) => id, createFolderRow);
 
 let dialog: ReturnType<typeof createPageDialog> | null = null;
 
@@ -48,8 +51,10 @@ export async function loadWatchFolders(): Promise<void> {
 }
 
 export function renderWatchFolders(folders: readonly WatchFolder[]): void {
-  const list = Array.isArray(folders) ? folders : [];
-  byId("watch-folders-list")?.replaceChildren(...(list.length > 0 ? list.map(folderRow) : [emptyNote()]));
+  const list = byId("watch-folders-list");
+  const watched = Array.isArray(folders) ? folders : [];
+  showRows(list, watched);
+  if (watched.length === 0) list?.replaceChildren(emptyNote());
 }
 
 type FolderAction = "toggle" | "remove";
@@ -90,31 +95,32 @@ function confirmRemoval(folder: WatchFolder): Promise<boolean> {
   });
 }
 
-function folderRow(folder: WatchFolder): HTMLElement {
-  const { id, paused, status, lastImportedAt, lastError } = folder;
-  const state = translate(`watchFolders.status.${status || "watching"}`);
-  return el(
-    "div",
-    { className: "file-row", "data-folder-id": id },
-    icon("folder-clock"),
-    el(
-      "div",
-      { className: "cut" },
-      el("b", { className: "cut" }, nameOf(folder)),
-      el("p", { className: "hint num" }, lastImportedAt ? `${state} · ${formatDateTime(lastImportedAt)}` : state),
-      lastError && el("p", { className: "tone-danger", role: "alert" }, lastError),
-    ),
-    folderButton("toggle", paused ? "watchFolders.resume" : "watchFolders.pause"),
-    folderButton("remove", "watchFolders.remove"),
-  );
+function createFolderRow(id: string) {
+  const name = el("b", { className: "cut" });
+  const state = el("p", { className: "hint num" });
+  const error = el("p", { className: "tone-danger", role: "alert" });
+  const toggle = folderButton("toggle");
+  const remove = folderButton("remove");
+  const about = el("div", { className: "cut" }, name, state, error);
+  const root = el("div", { className: "file-row", "data-folder-id": id }, icon("folder-clock"), about, toggle, remove);
+  return { root, show };
+
+  function show(folder: WatchFolder) {
+    const { paused, status, lastImportedAt, lastError } = folder;
+    const stateText = translate(`watchFolders.status.${status || "watching"}`);
+    name.textContent = nameOf(folder);
+    name.title = nameOf(folder);
+    state.textContent = lastImportedAt ? `${stateText} · ${formatDateTime(lastImportedAt)}` : stateText;
+    error.hidden = !lastError;
+    if (error.textContent !== (lastError ?? "")) error.textContent = lastError; // else it is read out each time
+    toggle.textContent = translate(paused ? "watchFolders.resume" : "watchFolders.pause");
+    remove.textContent = translate("watchFolders.remove");
+  }
 }
 
-function folderButton(
-  action: FolderAction,
-  key: "watchFolders.resume" | "watchFolders.pause" | "watchFolders.remove",
-): HTMLElement {
+function folderButton(action: FolderAction): HTMLElement {
   const className = `btn btn-quiet btn-small${action === "remove" ? " danger" : ""}`;
-  return el("button", { type: "button", className, "data-action": action }, translate(key));
+  return el("button", { type: "button", className, "data-action": action });
 }
 
 function emptyNote(): HTMLElement {

@@ -95,6 +95,15 @@ export const importPlan = {
       ),
     (count: Count) => `${grouped(count)} 个条目可能与已有素材冲突，将留待确认，不会覆盖已有数据。`,
   ],
+  "importPreflight.decisionIncomplete": [
+    (count: Count) =>
+      counted(
+        count,
+        "item seems to be damaged or incomplete. It will be imported as it is; see Packages.",
+        "items seem to be damaged or incomplete. They will be imported as they are; see Packages.",
+      ),
+    (count: Count) => `${grouped(count)} 个条目可能已损坏或不完整，将按原样导入，详见“模型包”。`,
+  ],
 
   "importPreflight.duplicateTitle": ["Possible duplicate found", "发现可能的重复项"],
   "importPreflight.duplicateIncoming": [(name: string) => `Incoming: ${name}`, (name: string) => `导入：${name}`],

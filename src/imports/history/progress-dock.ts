@@ -5,6 +5,7 @@ import { disableDuring } from "../../shell/page-dialog.ts";
 import { subscribeEvents } from "../../shell/sse-bus.ts";
 import { showToast } from "../../shell/toast.ts";
 import { failureReason } from "../failure-reason.ts";
+import { createKeptRows } from "../kept-rows.ts";
 import { type DockAction, dockRuns, importDockActions, runPercent } from "./dock-rows.ts";
 import { entrypointLabel, isFinished, type ListedRun, progressLabel, statusLabel } from "./run-texts.ts";
 
@@ -18,8 +19,7 @@ let runs: ListedRun[] = [];
 let isLoading = false;
 let reloadTimer: ReturnType<typeof setTimeout> | undefined;
 let shownState: "empty" | "active" | "finished" = "empty";
-/** The row of each run that is shown. It stays in place, so that a button keeps the focus while figures change. */
-const rows = new Map<string, ReturnType<typeof createDockRow>>();
+const showRows = createKeptRows(({ runId }: ListedRun) => runId, createDockRow);
 
 /** Follows the imports that go on, whoever began them, below the library. */
 export function initImportProgressDock(): void {
@@ -71,7 +71,7 @@ export function renderImportDock(): void {
   const summaryText =
     activeCount > 0 ? translate("importDock.activeSummary", activeCount) : translate("importDock.finishedSummary");
   if (summary && summary.textContent !== summaryText) summary.textContent = summaryText; // else it is read out each time
-  showRows(shown);
+  showRows(byId("import-dock-list"), shown);
 }
 
 /** A folded dock shows only its head. */
@@ -84,21 +84,6 @@ export function setDockCollapsed(isCollapsed: boolean): void {
   toggle.dataset.i18nTitle = key;
   toggle.title = translate(key);
   toggle.textContent = isCollapsed ? "+" : "−";
-}
-
-function showRows(shown: readonly ListedRun[]): void {
-  const list = byId("import-dock-list");
-  for (const [runId, row] of rows) {
-    if (shown.some((run) => run.runId === runId)) continue;
-    row.root.remove();
-    rows.delete(runId);
-  }
-  for (const [position, run] of shown.entries()) {
-    const row = rows.get(run.runId) ?? createDockRow(run.runId);
-    rows.set(run.runId, row);
-    row.show(run);
-    if (list && list.children[position] !== row.root) list.insertBefore(row.root, list.children[position] ?? null);
-  }
 }
 
 function createDockRow(runId: string) {

@@ -64,15 +64,16 @@ function actionsFor(run: ImportRun, counts: Record<string, number>): HTMLElement
   ];
 }
 
-const TONES: Readonly<Record<string, string>> = { imported: "", failed: "tone-danger", review: "tone-warn" };
+const TONES: Readonly<Record<string, string>> = { failed: "tone-danger", review: "tone-warn" };
 
 function itemRow({ itemId, name, status, error }: NonNullable<ImportRun["items"]>[number]): HTMLElement {
   const label = name || itemId;
+  const outcome = el("span", { className: TONES[status] ?? "" }, translateKey(`importReceipt.outcome.${status}`));
   return el(
     "li",
     { className: "file-row" },
     el("span", { className: "cut", dir: "auto", title: error || label }, label),
-    el("span", { className: `meta ${TONES[status] ?? "tone-quiet"}` }, translateKey(`importReceipt.outcome.${status}`)),
+    el("span", { className: "meta" }, outcome),
   );
 }
 

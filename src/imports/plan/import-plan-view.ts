@@ -83,6 +83,21 @@ export function failedSourcePreflight(displayName = "Import source"): ImportPref
   };
 }
 
+/** Reasons to look at an item that have to do with what it lacks, not with an asset that is there already. */
+const PACKAGE_FAULTS: ReadonlySet<string> = new Set([
+  "package_requires_review",
+  "invalid_3mf_structure",
+  "damaged_3mf_archive",
+  "damaged_zip_archive",
+  "empty_archive",
+  "unknown_format",
+]);
+
+/** Such an item is only pointed out: it comes in like any other. */
+export function isIncomplete({ decision, reason }: PreflightItem): boolean {
+  return decision === "review" && PACKAGE_FAULTS.has(reason ?? "");
+}
+
 function amount(value: unknown): number {
   return typeof value === "number" && Number.isFinite(value) && value >= 0 ? value : 0;
 }

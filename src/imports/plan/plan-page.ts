@@ -12,7 +12,7 @@ import type { FolderSourceSummary } from "../folder-sources.ts";
 import { isPassedOver } from "../runs/receipt-tally.ts";
 import type { DuplicateCandidate } from "./duplicate-candidates.ts";
 import { bindDuplicates, duplicateRow, keepFocusedChoice } from "./duplicate-rows.ts";
-import { type ImportPreflightView, PLAN_METRICS } from "./import-plan-view.ts";
+import { type ImportPreflightView, isIncomplete, PLAN_METRICS } from "./import-plan-view.ts";
 import { packageRow, sortPackages } from "./package-rows.ts";
 import type { PreviewedUnit } from "./source-previews.ts";
 
@@ -158,8 +158,9 @@ function showGrouping({ totals }: ImportPreflightView, { grouping }: PlanDetails
   if (hint) hint.textContent = translate("importPreflight.groupingHint", units);
 }
 
-function riskLines({ risks }: ImportPreflightView, { warnings, failures = [] }: PlanDetails): HTMLElement[] {
-  const codes = new Set(risks);
+function riskLines(view: ImportPreflightView, { warnings, failures = [] }: PlanDetails): HTMLElement[] {
+  const codes = new Set(view.risks);
+  if (countDecisions(view).review === 0) codes.delete("review_required"); // it speaks of conflicts
   if (warnings?.includes("PRODUCTPACK_LEGACY_UNVERIFIED")) codes.add("legacy_productpack_unverified");
   return [
     ...[...codes].map((code) => line(BLOCKING_RISKS.has(code) ? "bad" : "warn", preflightRiskText(code))),
@@ -179,14 +180,22 @@ const DECISIONS = [
   { decision: "passedOver", key: "importPreflight.decisionIgnore", iconName: "skip-forward" },
   { decision: "unsupported", key: "importPreflight.decisionUnsupported", iconName: "skip-forward" },
   { decision: "review", key: "importPreflight.decisionReview", iconName: "triangle-alert" },
+  { decision: "incomplete", key: "importPreflight.decisionIncomplete", iconName: "triangle-alert" },
 ] as const;
 
-function decisionLines({ totals, items }: ImportPreflightView): HTMLElement[] {
-  const unsupported = items.filter((item) => item.decision === "ignored" && !isPassedOver(item)).length;
-  const counts = { ...totals, unsupported, passedOver: totals.ignored - unsupported };
+function decisionLines(view: ImportPreflightView): HTMLElement[] {
+  const counts = countDecisions(view);
   return DECISIONS.filter(({ decision }) => counts[decision] > 0).map(({ decision, key, iconName }) =>
-    line(decision === "review" ? "warn" : "", translate(key, counts[decision]), iconName),
+    line(iconName === "triangle-alert" ? "warn" : "", translate(key, counts[decision]), iconName),
   );
+}
+
+/** The server counts two things as ignored, and two as to be reviewed; the user is told them apart. */
+function countDecisions({ totals, items }: ImportPreflightView) {
+  const unsupported = items.filter((item) => item.decision === "ignored" && !isPassedOver(item)).length;
+  const incomplete = items.filter(isIncomplete).length;
+  const { create, reused, ignored, review } = totals;
+  return { create, reused, passedOver: ignored - unsupported, unsupported, review: review - incomplete, incomplete };
 }
 
 function line(tone: "warn" | "bad" | "", text: string, iconName = "triangle-alert"): HTMLElement {

@@ -1,22 +1,23 @@
 import { apiClient } from "../../shell/api.ts";
 import { confirmDialog } from "../../shell/dialogs.ts";
 import { translate } from "../../shell/i18n.ts";
-import { showToast } from "../../shell/toast.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
-import {
-  chosenFolders,
-  isIncrementalMode,
-  showFolderProgress,
-  showFolderSources,
-  showStopButton,
-} from "../dialog/folder-pane.ts";
+import { chosenFolders, isIncrementalMode, showFolderProgress, showFolderSources } from "../dialog/folder-pane.ts";
 import { failureReason } from "../failure-reason.ts";
 import { classifyFolders, type FolderSource } from "../folder-sources.ts";
 import { library } from "../library-access.ts";
 import { FailedImportJob, followImportJob } from "./import-job.ts";
 import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
-import { allowStop, beginRun, endRun, refuseSecondRun, reportFailedRun } from "./one-run.ts";
+import {
+  allowStop,
+  beginRun,
+  endRun,
+  refuseSecondRun,
+  reportFailedRun,
+  reportFailedStop,
+  showStopping,
+} from "./one-run.ts";
 import { createReceiptTally, type ImportReport } from "./receipt-tally.ts";
 import { untilAnswered } from "./until-answered.ts";
 
@@ -130,19 +131,15 @@ async function followJob(jobId: string, units: number): Promise<ImportReport> {
 /** Ends the import after the unit that is being copied. Nothing that is in the library already is taken back. */
 export async function requestFolderImportStop(): Promise<void> {
   run.isStopping = true;
-  showFolderProgress(translate("settings.stopping"));
-  showStopButton("stopping");
+  showStopping();
   const { jobId } = run;
   if (!jobId) return; // the loop ends before the next folder
   run.stopRequest ??= untilAnswered(() => apiClient.post<void>(`/api/jobs/${encodeURIComponent(jobId)}/cancel`, {}));
   try {
     await run.stopRequest;
   } catch {
-    run.stopRequest = null;
-    run.isStopping = false;
-    if (dialogState.isRunning) showStopButton("ready");
-    showFolderProgress(translate("settings.cancelImportFailed"), "danger");
-    showToast(translate("settings.cancelImportFailed"), "error");
+    Object.assign(run, { stopRequest: null, isStopping: false });
+    reportFailedStop();
   }
 }
 

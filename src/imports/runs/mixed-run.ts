@@ -1,11 +1,10 @@
 import { apiClient } from "../../shell/api.ts";
 import type { ImportExecutionContext } from "../../shell/desktop-bridge.ts";
 import { translate } from "../../shell/i18n.ts";
-import { showToast } from "../../shell/toast.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { executeLocalImport, runProductPackTicket } from "../desktop-tickets.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
-import { showFolderProgress, showStopButton } from "../dialog/folder-pane.ts";
+import { showFolderProgress } from "../dialog/folder-pane.ts";
 import { cancelTickets, type Ticket, takeTickets, useTicket } from "../dialog/held-tickets.ts";
 import { failureReason } from "../failure-reason.ts";
 import { encodeFiles } from "../file-contents.ts";
@@ -15,7 +14,15 @@ import { decisionsForFile } from "../plan/duplicate-decisions.ts";
 import { followImportJob } from "./import-job.ts";
 import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
-import { allowStop, beginRun, endRun, refuseSecondRun, reportFailedRun } from "./one-run.ts";
+import {
+  allowStop,
+  beginRun,
+  endRun,
+  refuseSecondRun,
+  reportFailedRun,
+  reportFailedStop,
+  showStopping,
+} from "./one-run.ts";
 import { type ReceiptItem, receiptOfItems } from "./receipt-tally.ts";
 import { delay, untilAnswered } from "./until-answered.ts";
 
@@ -45,6 +52,7 @@ interface MixedImport {
   collectionId: string | null;
   decisions: DuplicateDecisions;
   tickets: Ticket[];
+  isStopping: boolean;
 }
 
 const READY_INTERVAL_MS = 150;
@@ -58,13 +66,14 @@ export async function runMixedImport(): Promise<void> {
     collectionId: dialogState.target?.id ?? null,
     decisions: dialogState.duplicateDecisions,
     tickets: takeTickets(),
+    isStopping: false,
   };
   const leave = askBeforeLeaving();
   beginRun();
   showFolderProgress(translate("importUi.mixedStarting"));
   try {
     const { runId, sources = [] } = await startRun(work);
-    allowStop(() => stopRun(runId));
+    allowStop(() => stopRun(runId, work));
     await importSources(runId, sources, work);
     const finished = await untilAnswered(() => apiClient.post<ImportRun>(`/api/mixed-import/${runId}/finish`, {}));
     showImportReceipt(receiptOfItems(finished.items ?? []), { status: finished.status ?? "completed", runId });
@@ -110,8 +119,9 @@ async function importSources(runId: string, sources: readonly MixedSource[], wor
     const { sourceRef } = source;
     if (!sourceRef) continue;
     const composite = { compositeRunId: runId, compositeSourceRef: sourceRef };
-    const tell = (done: number, name = "") =>
-      showFolderProgress(translate("importUi.mixedProgress", done, sources.length, name));
+    const tell = (done: number, name = "") => {
+      if (!work.isStopping) showFolderProgress(translate("importUi.mixedProgress", done, sources.length, name));
+    };
     try {
       if (source.kind === "folder") {
         await importFolder(work.folders[source.index], composite, work, (name) => tell(position + 1, name));
@@ -184,14 +194,13 @@ async function reportMixedSourceFailed(runId: string, sourceRef: string, error: 
   }
 }
 
-async function stopRun(runId: string): Promise<void> {
-  showFolderProgress(translate("settings.stopping"));
-  showStopButton("stopping");
+async function stopRun(runId: string, work: MixedImport): Promise<void> {
+  work.isStopping = true;
+  showStopping();
   try {
     await untilAnswered(() => apiClient.post(`/api/import-runs/${runId}/cancel`));
   } catch {
-    if (!dialogState.isRunning) return; // it has just ended
-    showStopButton("ready");
-    showToast(translate("settings.cancelImportFailed"), "error");
+    work.isStopping = false;
+    reportFailedStop();
   }
 }

@@ -23,6 +23,19 @@ export function allowStop(stop: (() => Promise<void>) | null): void {
   showStopButton(stop ? "ready" : "hidden");
 }
 
+export function showStopping(): void {
+  showFolderProgress(translate("settings.stopping"));
+  showStopButton("stopping");
+}
+
+/** The import goes on, unless it has just ended. */
+export function reportFailedStop(): void {
+  if (!dialogState.isRunning) return;
+  showStopButton("ready");
+  showFolderProgress(translate("settings.cancelImportFailed"), "danger");
+  showToast(translate("settings.cancelImportFailed"), "error");
+}
+
 export function endRun(): void {
   dialogState.isRunning = false;
   allowStop(null);

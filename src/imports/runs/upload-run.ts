@@ -32,9 +32,14 @@ export async function executeUploadImport(): Promise<void> {
   const leave = askBeforeLeaving();
   markUploadReady(true);
   showUploadStatus(translate("importUi.importingFilesHint", files.length));
+  let nextStep = "";
   try {
     const outcome = await importChosen(files);
-    if (!reportOutcome(outcome, files)) return;
+    if (!reportOutcome(outcome, files)) {
+      const { failure } = outcome.files ?? {};
+      if (failure) nextStep = translate("importUi.executionFailedNextStep", failure);
+      return;
+    }
     if (dialogState.uploadFiles === files) forgetUploadFiles();
     if (isCurrent()) closeImportModal();
     await library.fetchModels();
@@ -43,7 +48,7 @@ export async function executeUploadImport(): Promise<void> {
     leave();
     if (dialogState.uploadFiles === files) {
       markUploadReady();
-      showUploadStatus("");
+      showUploadStatus(nextStep);
     }
   }
 }
