@@ -14,12 +14,14 @@ afterEach(() => {
 });
 
 test("a model is drawn whole, upright and in blue", async () => {
-  const picture = await draw(binaryStl());
+  const toFront = ([x, y, z]: Vector): Vector => [x, -y, z];
+  const facingUs = tetrahedron().map(([a, b, c]) => [toFront(a), toFront(c), toFront(b)] as const);
+  const picture = await draw(binaryStl(facingUs));
   const [red, green, blue] = pixelAt(picture, 200, 150);
   expect(blue! - Math.max(red!, green!)).toBeGreaterThan(40);
   expect(picture.subarray(0, WIDTH * 4).equals(background(WIDTH))).toBe(true);
   expect(picture.subarray(-WIDTH * 4).equals(background(WIDTH))).toBe(true);
-  // The sample has one corner at the top and two below.
+  // Its highest corner is at the top, and two are below.
   expect(pixelAt(picture, 200, 20)).not.toEqual(BACKGROUND);
   expect(pixelAt(picture, 200, 280)).toEqual(BACKGROUND);
 });

@@ -13,7 +13,7 @@ const FILLED_SHARE_AT_MOST = 0.95;
 /** Ten million triangles. */
 const MAX_FILE_BYTES = 500_000_084;
 
-/** The viewer stands equally far along x, y and z and looks at the middle of the mesh; y is up. */
+/** The viewer stands equally far along x, y and z and looks at the middle of the mesh; y is up in the picture. */
 const FROM_A_CORNER: Turn = [
   [1 / Math.sqrt(2), 0, -1 / Math.sqrt(2)],
   [-1 / Math.sqrt(6), 2 / Math.sqrt(6), -1 / Math.sqrt(6)],
@@ -48,6 +48,7 @@ async function readStl(filePath: string): Promise<Buffer | null> {
 function drawStl(bytes: Buffer, painter: OffscreenPainter): Buffer {
   const canvas = painter.createCanvas(WIDTH, HEIGHT);
   const positions = stlToGeometry(bytes);
+  standUpright(positions);
   const largestExtent = moveToOrigin(positions);
   const rgba = canvas.draw({
     mesh: { positions },
@@ -66,6 +67,15 @@ function stlToGeometry(bytes: Buffer): Float32Array {
   const positions = new Float32Array(stl.triangles * 9);
   for (let index = 0; index < stl.triangles; index++) stl.readCorners(index, positions, index * 9);
   return positions;
+}
+
+/** Models are printed with z up. */
+function standUpright(positions: Float32Array): void {
+  for (let at = 0; at < positions.length; at += 3) {
+    const depth = positions[at + 1]!;
+    positions[at + 1] = positions[at + 2]!;
+    positions[at + 2] = -depth;
+  }
 }
 
 /** Moves the middle of the mesh to the origin; answers the largest extent, 1 when there is none. */
