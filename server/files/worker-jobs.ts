@@ -16,7 +16,11 @@ type JobAnswer = { result: unknown } | { message: string; details: Record<string
 /** What callers look at in an error, when it is there. */
 const ERROR_DETAILS = ["code", "syscall", "statusCode"];
 
-const tookTooLong = () => new Error("The file takes too long to read.");
+/** What ended a thread means nothing to the user, by the name or code of the error. */
+const REASONS_FOR_ENDING: ReadonlyMap<string | undefined, string> = new Map([
+  ["AbortError", "The file takes too long to read."],
+  ["ERR_WORKER_OUT_OF_MEMORY", "The file needs too much memory to read."],
+]);
 
 /** Does the jobs that the server has for this thread. */
 export function answerJobs(jobs: Jobs): void {
@@ -55,8 +59,9 @@ async function doJob(jobs: Jobs, { name, input }: Job): Promise<JobAnswer> {
   }
 }
 
-function explain(error: Error): never {
-  throw error.name === "AbortError" ? tookTooLong() : error;
+function explain(error: NodeJS.ErrnoException): never {
+  const reason = REASONS_FOR_ENDING.get(error.name) ?? REASONS_FOR_ENDING.get(error.code);
+  throw reason ? new Error(reason) : error;
 }
 
 /** The memory of the files in an answer, when nothing else uses it. */

@@ -71,11 +71,13 @@ test("documents, videos and sounds are drawn by the programs for them", async ()
   const covers = [
     await COVER_SOURCES.pdf(putFile(`${folder}/a.pdf`, PDF)),
     await COVER_SOURCES["ffmpeg-video"](make("a.mp4", "color=red:s=64x32:r=5:d=3")),
+    await COVER_SOURCES["ffmpeg-video"](make("short.mp4", "color=red:s=64x32:r=5:d=1")),
     await COVER_SOURCES["ffmpeg-audio"](make("a.wav", "sine=d=1")),
   ];
   const sizes = await Promise.all(covers.map(async (cover) => sharp(cover!).metadata()));
   expect(sizes.map(({ width, height }) => [width, height])).toEqual([
     [96, 192],
+    [320, 160],
     [320, 160],
     [320, 80],
   ]);

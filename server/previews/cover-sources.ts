@@ -96,8 +96,12 @@ function firstPage(filePath: string): Promise<Buffer> {
   return runProgram("pdftoppm", ["-r", "96", "-l", "1", "-png", filePath], { timeoutMs: 8_000, maxBytes: 10 * MIB });
 }
 
-function videoFrame(filePath: string): Promise<Buffer | null> {
-  const frame = ["-ss", "2", "-i", filePath, "-vframes", "1", "-vf", "scale=320:-1"];
+async function videoFrame(filePath: string): Promise<Buffer | null> {
+  return (await frameAt("2", filePath)) ?? frameAt("0", filePath); // a short video has nothing more to show by then
+}
+
+function frameAt(second: string, filePath: string): Promise<Buffer | null> {
+  const frame = ["-ss", second, "-i", filePath, "-vframes", "1", "-vf", "scale=320:-1"];
   return drawWithFfmpeg(frame, { timeoutMs: 15_000, maxBytes: 10 * MIB });
 }
 

@@ -62,10 +62,10 @@ function toDrawing(svg: string | null, reasonForNone: string): Uint8Array {
 async function convertPsd(bytes: Buffer): Promise<Uint8Array> {
   const { isPsb, psdToPngBuffer } = await import("./psd-to-png.ts");
   if (isPsb(bytes)) throw refusal(422, "PSB is not supported — only regular PSD");
-  return new Uint8Array(await psdToPngBuffer(bytes));
+  return psdToPngBuffer(bytes);
 }
 
 async function convertExr(bytes: Buffer): Promise<Uint8Array> {
   const { exrToPngBuffer } = await import("./exr-to-png.ts");
-  return new Uint8Array(await exrToPngBuffer(bytes));
+  return exrToPngBuffer(bytes);
 }

@@ -12,16 +12,26 @@ export interface PreviewSource extends SourceFile {
 }
 
 const WORKER = "server/previews/converters/conversion-worker";
-const SOLID_FORMATS: readonly ConvertibleFormat[] = ["step", "iges", "fcstd"];
 
 const runConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
-/** Solids get a thread of their own: they can take minutes, and what reads them takes seconds to start. */
+/** A damaged picture can keep its decoder busy until the time is up. */
+const runPictureConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
+/** Solids can take minutes, and what reads them takes seconds to start. */
 const runSolidConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 5 * 60_000, idleMs: 5 * 60_000 });
+
+/** What can take long has a thread of its own, so that it only holds up its like. */
+const OWN_THREADS: Partial<Record<ConvertibleFormat, typeof runConversion>> = {
+  psd: runPictureConversion,
+  exr: runPictureConversion,
+  step: runSolidConversion,
+  iges: runSolidConversion,
+  fcstd: runSolidConversion,
+};
 
 /** What a page may ask for again soon. */
 const KEPT_RESULTS = { maxEntries: 12, maxBytes: 512 * 1024 * 1024 };
 
-/** Answers how to convert files for the page, one after the other beside the server. The latest results are kept. */
+/** Answers how to convert files for the page, beside the server. The latest results are kept. */
 export function createPreviewConverter() {
   const finished = createPayloadCache(KEPT_RESULTS);
   const underWay = new Map<string, Promise<Uint8Array>>();
@@ -38,6 +48,6 @@ export function createPreviewConverter() {
 }
 
 function convert(format: ConvertibleFormat, { path, entry }: PreviewSource): Promise<Uint8Array> {
-  const run = SOLID_FORMATS.includes(format) ? runSolidConversion : runConversion;
+  const run = OWN_THREADS[format] ?? runConversion;
   return run(format, { path, entry });
 }

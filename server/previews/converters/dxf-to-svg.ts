@@ -1,13 +1,5 @@
 import { type DxfEntity, readDxfEntities } from "./dxf-entities.ts";
-import {
-  type Box,
-  boxAround,
-  emptyBox,
-  extendBox,
-  type StrokeGroup,
-  svgDrawing,
-  usualStrokeWidth,
-} from "./svg-drawing.ts";
+import { type Box, boxAround, emptyBox, extendBox, svgDrawing, usualStrokeWidth } from "./svg-drawing.ts";
 
 /** The drawing in a DXF file, without the kinds of entities that aren't known here. Null when none is left. */
 export function dxfToSvg(bytes: Buffer): string | null {
@@ -28,7 +20,7 @@ export function dxfToSvg(bytes: Buffer): string | null {
     attributes: strokeAttributes(style, strokeWidth),
     elements,
   }));
-  return svgDrawing(whole, "", drawn satisfies StrokeGroup[]);
+  return svgDrawing(whole, "", drawn);
 }
 
 interface Style {

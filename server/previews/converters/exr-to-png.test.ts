@@ -20,6 +20,12 @@ test("a picture that is declared too large isn't decoded", async () => {
   await expect(exrToPngBuffer(bytes)).rejects.toThrow("EXR too large to preview (10001x1, limit 10000px)");
 });
 
+test("a file that doesn't say how large its picture is holds none", async () => {
+  const bytes = exr([{ red: 1, green: 1, blue: 1, alpha: 1 }]);
+  bytes.write("lostWindow", bytes.indexOf("dataWindow"));
+  await expect(exrToPngBuffer(bytes)).rejects.toThrow("No image data found in EXR");
+});
+
 const DAMAGES: [what: string, damage: (bytes: Buffer) => Buffer][] = [
   ["is cut off", (bytes) => bytes.subarray(0, 60)],
   [

@@ -35,8 +35,9 @@ function toDisplay(values: Float32Array): Uint8ClampedArray {
 
 /** A short file can declare a picture that fills the memory, so its size is looked up before anything is decoded. */
 function requireDecodable(bytes: Buffer): void {
-  for (const { name, type, start } of readExrFields(bytes)) {
-    if (name !== "dataWindow" || type !== "box2i") continue;
+  const windows = readExrFields(bytes).filter(({ name, type }) => name === "dataWindow" && type === "box2i");
+  if (windows.length === 0) throw new Error("No image data found in EXR");
+  for (const { start } of windows) {
     const [left, top, right, bottom] = [0, 4, 8, 12].map((at) => bytes.readInt32LE(start + at));
     const width = right! - left! + 1;
     const height = bottom! - top! + 1;
