@@ -3,7 +3,7 @@ export const ERROR_CONTRACT_V1 = "plivora.error.v1";
 
 const HIDDEN_MESSAGE = "Internal server error";
 
-export interface AppErrorOptions {
+interface AppErrorOptions {
   code?: string;
   message?: string;
   status?: number;

@@ -25,7 +25,7 @@ const PATCH_COERCIONS = {
   thumbnailPath: textOrNull,
 };
 
-export type ModelPatchField = keyof typeof PATCH_COERCIONS;
+type ModelPatchField = keyof typeof PATCH_COERCIONS;
 export type ModelPatch = { [Field in ModelPatchField]?: ReturnType<(typeof PATCH_COERCIONS)[Field]> };
 
 export const MODEL_PATCH_FIELDS = Object.freeze(Object.keys(PATCH_COERCIONS) as ModelPatchField[]);

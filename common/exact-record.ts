@@ -11,10 +11,3 @@ export function isPlainRecord(value: unknown): value is UnknownRecord {
 export function ownField(record: UnknownRecord, name: string): unknown {
   return Object.getOwnPropertyDescriptor(record, name)?.value;
 }
-
-/** A new record of exactly the named fields, frozen; whatever else the input carries is dropped. */
-export function pickExact<Name extends string>(record: UnknownRecord, names: readonly Name[]) {
-  const picked = {} as Record<Name, unknown>;
-  for (const name of names) picked[name] = ownField(record, name);
-  return Object.freeze(picked);
-}

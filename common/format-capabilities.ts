@@ -30,7 +30,7 @@ export const VALID_PREVIEWS = [
   "none",
 ] as const;
 
-export type FormatAssetType = (typeof VALID_TYPES)[number];
+type FormatAssetType = (typeof VALID_TYPES)[number];
 export type PreviewKind = (typeof VALID_PREVIEWS)[number];
 
 export interface FormatCapability {

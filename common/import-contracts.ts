@@ -52,10 +52,10 @@ export const IMPORT_RUN_STATUSES = Object.freeze([
 ] as const);
 const ACTOR_TYPES = ["user", "plugin", "agent", "system"] as const;
 
-export type ImportEntrypoint = (typeof IMPORT_ENTRYPOINTS)[number];
-export type ImportOperation = (typeof IMPORT_OPERATIONS)[number];
+type ImportEntrypoint = (typeof IMPORT_ENTRYPOINTS)[number];
+type ImportOperation = (typeof IMPORT_OPERATIONS)[number];
 export type ImportGrouping = (typeof IMPORT_GROUPINGS)[number];
-export type ImportStorageMode = (typeof IMPORT_STORAGE_MODES)[number];
+type ImportStorageMode = (typeof IMPORT_STORAGE_MODES)[number];
 export type ImportItemSourceKind = (typeof IMPORT_ITEM_SOURCE_KINDS)[number];
 export type ImportOutcome = (typeof IMPORT_OUTCOMES)[number];
 export type ImportRunStatus = (typeof IMPORT_RUN_STATUSES)[number];
@@ -107,7 +107,7 @@ export interface ImportReceiptItem {
   files: number;
 }
 
-export interface ImportOutcomeCounts {
+interface ImportOutcomeCounts {
   imported: number;
   reused: number;
   ignored: number;

@@ -1,4 +1,4 @@
-import type { FileGrants } from "./file-grants.ts";
+import type { DesktopFolders, FileGrants } from "./file-grants.ts";
 import type { LocalApi } from "./imports/local-api.ts";
 import type { MessageBridge } from "./message-bridge.ts";
 import type { DesktopPlatform, MainWindow, Sender } from "./toolkit/platform.ts";
@@ -18,13 +18,4 @@ export interface DesktopContext extends LocalApi {
   isTrustedAppRenderer: (from: Sender) => boolean;
   /** A text of the desktop process, in the system's language. */
   mt: (key: string) => string;
-}
-
-/** Absolute paths. */
-export interface DesktopFolders {
-  data: string;
-  /** The library's files, wherever the settings put them. */
-  downloads: string;
-  /** Where files are put that are dragged out of an archive. */
-  dragTemp: string;
 }

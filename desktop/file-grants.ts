@@ -1,7 +1,6 @@
 import { statSync } from "node:fs";
 import { extname, join, resolve } from "node:path";
 import { FORMAT_CAPABILITIES } from "../common/format-capabilities.ts";
-import type { DesktopFolders } from "./desktop-context.ts";
 import {
   canonicalDesktopTarget,
   desktopPathSyntax,
@@ -30,12 +29,21 @@ export interface FileGrants {
   grantDesktopSelection(from: Sender, selected: string | undefined, purposes: readonly TargetPurpose[]): void;
 }
 
-export interface FileGrantsOptions {
+interface FileGrantsOptions {
   dialogs: Dialogs;
   mainWindow: () => MainWindow | null;
   isTrustedAppRenderer: (from: Sender) => boolean;
   folders: DesktopFolders;
   mt: (key: string) => string;
+}
+
+/** Absolute paths. */
+export interface DesktopFolders {
+  data: string;
+  /** The library's files, wherever the settings put them. */
+  downloads: string;
+  /** Where files are put that are dragged out of an archive. */
+  dragTemp: string;
 }
 
 interface DesktopTargetGrant {

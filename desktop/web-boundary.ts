@@ -3,7 +3,7 @@ import type { HeaderMap, MainWindow, RequestInfo, Sender, WebSession } from "./t
 /** Where the server of this process answers. Origins are compared whole: 127.0.0.1:34567 is another one. */
 export const APP_ORIGIN = "http://127.0.0.1:3456";
 
-export interface WebBoundaryOptions {
+interface WebBoundaryOptions {
   session: WebSession;
   mainWindow: () => MainWindow | null;
   /** What writers on this computer must show to the server. No page ever sees it. */
@@ -11,18 +11,24 @@ export interface WebBoundaryOptions {
   origin?: string;
 }
 
-const POLICY = [
-  "default-src 'self'",
-  "script-src 'self'",
-  "style-src 'self' 'unsafe-inline'",
-  "font-src 'self'",
-  "img-src 'self' data: blob:",
-  "media-src 'self' blob:",
-  "worker-src 'self' blob:",
-  "connect-src 'self'",
-  "object-src 'none'",
-  "base-uri 'self'",
-].join("; ");
+/** What stands on every answer to the application's page, in the place of the server's own. */
+export const PAGE_HEADERS = {
+  "Content-Security-Policy": [
+    "default-src 'self'",
+    "script-src 'self'",
+    "style-src 'self' 'unsafe-inline'",
+    "font-src 'self'",
+    "img-src 'self' data: blob:",
+    "media-src 'self' blob:",
+    "worker-src 'self' blob:",
+    "connect-src 'self'",
+    "object-src 'none'",
+    "base-uri 'self'",
+  ].join("; "),
+  "X-Content-Type-Options": "nosniff",
+  "X-Frame-Options": "DENY",
+  "Referrer-Policy": "strict-origin",
+} as const;
 
 /** The library's own files. An HTML or SVG file among them could otherwise act as the application. */
 const MEDIA_PATH = /^\/(covers|downloads|images)\//;
@@ -60,13 +66,12 @@ export function createWebBoundary({ session, mainWindow, writeToken, origin = AP
 
 function securedHeaders(headers: HeaderMap, url: string): HeaderMap {
   const isMedia = MEDIA_PATH.test(new URL(url).pathname);
-  const secured = {
-    "Content-Security-Policy": [isMedia ? `${POLICY}; sandbox` : POLICY],
-    "X-Content-Type-Options": ["nosniff"],
-    "X-Frame-Options": ["DENY"],
-    "Referrer-Policy": ["strict-origin"],
-  };
-  const replaced = new Set(Object.keys(secured).map((name) => name.toLowerCase()));
-  const others = Object.entries(headers).filter(([name]) => !replaced.has(name.toLowerCase()));
-  return { ...Object.fromEntries(others), ...secured };
+  const policy = PAGE_HEADERS["Content-Security-Policy"];
+  const secured = isMedia ? { ...PAGE_HEADERS, "Content-Security-Policy": `${policy}; sandbox` } : PAGE_HEADERS;
+  const others = Object.entries(headers).filter(([name]) => !isPageHeader(name));
+  return Object.fromEntries([...others, ...Object.entries(secured).map(([name, value]) => [name, [value]])]);
+}
+
+export function isPageHeader(name: string): boolean {
+  return Object.keys(PAGE_HEADERS).some((own) => own.toLowerCase() === name.toLowerCase());
 }

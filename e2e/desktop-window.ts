@@ -1,24 +1,5 @@
 import type { Browser, Page } from "playwright-core";
-
-/** What the desktop process puts on the server's answers to its window, in the place of the server's own. */
-const WINDOW_HEADERS: Readonly<Record<string, string>> = {
-  "Content-Security-Policy": [
-    "default-src 'self'",
-    "script-src 'self'",
-    "style-src 'self' 'unsafe-inline'",
-    "font-src 'self'",
-    "img-src 'self' data: blob:",
-    "media-src 'self' blob:",
-    "worker-src 'self' blob:",
-    "connect-src 'self'",
-    "object-src 'none'",
-    "base-uri 'self'",
-  ].join("; "),
-  "X-Content-Type-Options": "nosniff",
-  "X-Frame-Options": "DENY",
-  "Referrer-Policy": "strict-origin",
-};
-const REPLACED = new Set(Object.keys(WINDOW_HEADERS).map((name) => name.toLowerCase()));
+import { isPageHeader, PAGE_HEADERS } from "../desktop/web-boundary.ts";
 
 export interface DesktopWindowOptions {
   width?: number;
@@ -80,8 +61,8 @@ async function replaceHeaders(page: Page, address: string): Promise<void> {
 
   async function replaceAnswer({ requestId, resourceType, responseStatusCode, responseHeaders = [] }: PausedRequest) {
     if (!responseStatusCode) return session.send("Fetch.continueRequest", { requestId }); // it failed, and may fail
-    const kept = responseHeaders.filter(({ name }) => !REPLACED.has(name.toLowerCase()));
-    const added = Object.entries(WINDOW_HEADERS).map(([name, value]) => ({
+    const kept = responseHeaders.filter(({ name }) => !isPageHeader(name));
+    const added = Object.entries(PAGE_HEADERS).map(([name, value]) => ({
       name,
       // A worker's requests lack the window's credential, so the desktop's server refuses them: here its policy does.
       value: resourceType === "Other" ? value.replace("connect-src 'self'", "connect-src 'none'") : value,

@@ -1,10 +1,8 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
 import { MODEL_FILES } from "../testing/model-files.ts";
 import { png, threeMf } from "../testing/samples.ts";
-import { openBrowser } from "./browser.ts";
-import { openDesktopWindow } from "./desktop-window.ts";
-import { startPlivora } from "./plivora.ts";
+import { runProgram } from "./running-program.ts";
 
 const FILES: Readonly<Record<string, Buffer | string>> = {
   "parts.3mf": threeMf(),
@@ -12,36 +10,14 @@ const FILES: Readonly<Record<string, Buffer | string>> = {
   "photo.png": png(40, 30),
 };
 
-let browser: Browser;
-let plivora: Awaited<ReturnType<typeof startPlivora>>;
-beforeAll(async () => {
-  [browser, plivora] = await Promise.all([openBrowser(), startPlivora()]);
-  const { id } = await post("/api/models", { name: "Box" });
-  for (const [filename, content] of Object.entries(FILES)) {
-    await post(`/api/models/${id}/upload`, { filename, data: Buffer.from(content).toString("base64") });
-  }
-}, 30_000);
-afterAll(async () => {
-  await browser?.close();
-  await plivora?.stop();
-});
-
-async function post(path: string, body: object): Promise<{ id: string }> {
-  const answer = await fetch(plivora.address + path, {
-    method: "POST",
-    headers: { "Content-Type": "application/json", Origin: plivora.address },
-    body: JSON.stringify(body),
-  });
-  if (!answer.ok) throw new Error(await answer.text());
-  return answer.json();
-}
+const program = runProgram(({ addAsset }) => addAsset("Box", FILES));
 
 /** The pictures of the 3D files; each is drawn once and kept by the server. */
 const pictures = (page: Page) =>
   page.locator("#model-file-strip img").evaluateAll((all) => all.map((one) => one.getAttribute("src")!.slice(0, 8)));
 
 test("3D files are pictured, looked at with the keyboard, and added", async () => {
-  const { page, problems } = await openDesktopWindow(browser, plivora.address);
+  const { page, problems } = await program.openWindow();
   await page.locator(".asset-card").click();
   await expect.poll(() => pictures(page)).toEqual(["data:ima", "data:ima"]);
   await page.getByRole("button", { name: "box.obj" }).press("Enter");

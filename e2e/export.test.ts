@@ -1,27 +1,10 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openBrowser } from "./browser.ts";
-import { openDesktopWindow } from "./desktop-window.ts";
-import { startPlivora } from "./plivora.ts";
+import { expect, test } from "vitest";
+import { runProgram } from "./running-program.ts";
 
-let browser: Browser;
-let plivora: Awaited<ReturnType<typeof startPlivora>>;
-beforeAll(async () => {
-  [browser, plivora] = await Promise.all([openBrowser(), startPlivora()]);
-  const answer = await fetch(`${plivora.address}/api/upload-file`, {
-    method: "POST",
-    headers: { "Content-Type": "application/json", Origin: plivora.address },
-    body: JSON.stringify({ filename: "box.stl", data: btoa("solid box") }),
-  });
-  expect(answer.ok).toBe(true);
-}, 30_000);
-afterAll(async () => {
-  await browser?.close();
-  await plivora?.stop();
-});
+const program = runProgram(({ addAsset }) => addAsset("box", { "box.stl": "solid box" }));
 
 test("an asset is exported with the keyboard alone, and the focus comes back to it", async () => {
-  const { page, problems } = await openDesktopWindow(browser, plivora.address);
+  const { page, problems } = await program.openWindow();
   await page.addInitScript(() => {
     const started: unknown[] = [];
     const desktopBridge = {

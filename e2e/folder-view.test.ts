@@ -1,13 +1,11 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { utils, write } from "@e965/xlsx";
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
 import { MODEL_FILES } from "../testing/model-files.ts";
 import { png, threeMf } from "../testing/samples.ts";
-import { openBrowser } from "./browser.ts";
-import { openDesktopWindow } from "./desktop-window.ts";
-import { startPlivora } from "./plivora.ts";
+import { runProgram } from "./running-program.ts";
 
 const FILES: Readonly<Record<string, Buffer | string>> = {
   "box.stl": MODEL_FILES.stl!(),
@@ -21,36 +19,13 @@ const FILES: Readonly<Record<string, Buffer | string>> = {
   "gbk.txt": Buffer.from([0xd6, 0xd0, 0xce, 0xc4]),
 };
 
-let browser: Browser;
-let plivora: Awaited<ReturnType<typeof startPlivora>>;
+const program = runProgram(({ addAsset }) => addAsset("Box", FILES));
 let page: Page;
 let problems: string[];
-
-beforeAll(async () => {
-  [browser, plivora] = await Promise.all([openBrowser(), startPlivora()]);
-  const { id } = await post("/api/models", { name: "Box" });
-  for (const [filename, content] of Object.entries(FILES)) {
-    await post(`/api/models/${id}/upload`, { filename, data: Buffer.from(content).toString("base64") });
-  }
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await plivora?.stop();
-});
 beforeEach(async () => {
-  ({ page, problems } = await openDesktopWindow(browser, plivora.address));
+  ({ page, problems } = await program.openWindow());
   await page.locator(".asset-card").dblclick();
 });
-
-async function post(path: string, body: object): Promise<{ id: string }> {
-  const answer = await fetch(plivora.address + path, {
-    method: "POST",
-    headers: { "Content-Type": "application/json", Origin: plivora.address },
-    body: JSON.stringify(body),
-  });
-  if (!answer.ok) throw new Error(await answer.text());
-  return answer.json();
-}
 
 const card = (name: string) => page.getByRole("button", { name }).and(page.locator(".file-card"));
 const preview = () => page.locator("#fdv-preview");
@@ -114,7 +89,7 @@ async function save(): Promise<void> {
 }
 
 function contentOf(name: string): string {
-  const folder = join(plivora.dataFolder, "downloads");
+  const folder = program.downloadsFolder();
   return readFileSync(join(folder, readdirSync(folder).find((file) => file.endsWith(name))!), "utf8");
 }
 

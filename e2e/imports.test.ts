@@ -1,34 +1,23 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, expect, test } from "vitest";
 import { putFile } from "../testing/folders.ts";
 import { binaryStl, tetrahedron } from "../testing/samples.ts";
-import { openBrowser } from "./browser.ts";
-import { openDesktopWindow } from "./desktop-window.ts";
-import { startPlivora } from "./plivora.ts";
+import { runProgram } from "./running-program.ts";
 
 const PROJECTS = 40;
 const source = mkdtempSync(join(tmpdir(), "models-"));
 
-let browser: Browser;
-let plivora: Awaited<ReturnType<typeof startPlivora>>;
-beforeAll(async () => {
+const program = runProgram(async () => {
   for (let size = 1; size <= PROJECTS; size++) {
     putFile(join(source, `Lamp ${size}`, "lamp.stl"), binaryStl(tetrahedron(size)));
   }
-  browser = await openBrowser();
-  plivora = await startPlivora();
-}, 30_000);
-afterAll(async () => {
-  await browser?.close();
-  await plivora?.stop();
-  rmSync(source, { recursive: true });
 });
+afterAll(() => rmSync(source, { recursive: true }));
 
 test("a folder comes in by its path, though the page is loaded anew meanwhile, and can be taken back", async () => {
-  const { page, problems } = await openDesktopWindow(browser, plivora.address);
+  const { page, problems } = await program.openWindow();
   await page.getByRole("button", { name: "Import a 3D model folder" }).click();
   await page.keyboard.type(source);
   await page.getByRole("button", { name: "Review Import" }).click();
@@ -50,7 +39,7 @@ test("a folder comes in by its path, though the page is loaded anew meanwhile, a
 });
 
 test("chosen files become one asset under the name that is given", async () => {
-  const { page, problems } = await openDesktopWindow(browser, plivora.address);
+  const { page, problems } = await program.openWindow();
   await page.getByRole("button", { name: "Add", exact: true }).click();
   const picker = page.waitForEvent("filechooser");
   await page.getByRole("menuitem", { name: "Import Files" }).click();

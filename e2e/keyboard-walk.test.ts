@@ -1,29 +1,12 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openBrowser } from "./browser.ts";
-import { openDesktopWindow } from "./desktop-window.ts";
-import { startPlivora } from "./plivora.ts";
+import { expect, test } from "vitest";
+import { runProgram } from "./running-program.ts";
 
-let browser: Browser;
-let plivora: Awaited<ReturnType<typeof startPlivora>>;
-beforeAll(async () => {
-  browser = await openBrowser();
-  plivora = await startPlivora();
-  for (const name of ["Lamp", "Vase"]) {
-    await fetch(`${plivora.address}/api/models`, {
-      method: "POST",
-      headers: { "Content-Type": "application/json", Origin: plivora.address },
-      body: JSON.stringify({ name }),
-    });
-  }
-}, 30_000);
-afterAll(async () => {
-  await browser?.close();
-  await plivora?.stop();
+const program = runProgram(async ({ post }) => {
+  for (const name of ["Lamp", "Vase"]) await post("/api/models", { name });
 });
 
 test("a walk through the library by keyboard: every key does one thing, and the focus is never lost", async () => {
-  const { page, problems } = await openDesktopWindow(browser, plivora.address);
+  const { page, problems } = await program.openWindow();
   const changes: string[] = [];
   page.on("request", (request) => request.method() === "POST" && changes.push(request.postData() ?? ""));
   const press = async (...keys: string[]) => {

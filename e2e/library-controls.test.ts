@@ -1,37 +1,17 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { openBrowser } from "./browser.ts";
-import { openDesktopWindow } from "./desktop-window.ts";
-import { startPlivora } from "./plivora.ts";
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import { runProgram } from "./running-program.ts";
 
-let browser: Browser;
-let plivora: Awaited<ReturnType<typeof startPlivora>>;
+const program = runProgram(async ({ post }) => {
+  for (const name of ["Lamp", "Vase", "Moon"]) await post("/api/models", { name, tags: [name] });
+  await post("/api/collections", { name: "Workshop" });
+});
 let page: Page;
 let problems: string[];
-
-beforeAll(async () => {
-  browser = await openBrowser();
-  plivora = await startPlivora();
-  for (const name of ["Lamp", "Vase", "Moon"]) await add("models", { name, tags: [name] });
-  await add("collections", { name: "Workshop" });
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await plivora?.stop();
-});
 beforeEach(async () => {
-  ({ page, problems } = await openDesktopWindow(browser, plivora.address));
+  ({ page, problems } = await program.openWindow());
   await card("Lamp").waitFor();
 });
-
-async function add(kind: "models" | "collections", record: { name: string; tags?: string[] }): Promise<void> {
-  const answer = await fetch(`${plivora.address}/api/${kind}`, {
-    method: "POST",
-    headers: { "Content-Type": "application/json", Origin: plivora.address },
-    body: JSON.stringify(record),
-  });
-  if (!answer.ok) throw new Error(await answer.text());
-}
 
 const card = (name: string) => page.locator(`.asset-card[aria-label="${name}"]`);
 const focused = () => page.evaluate(() => document.activeElement?.ariaLabel || document.activeElement?.textContent);

@@ -1,39 +1,19 @@
-import type { Browser, Page } from "playwright-core";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { openBrowser } from "./browser.ts";
-import { openDesktopWindow } from "./desktop-window.ts";
-import { startPlivora } from "./plivora.ts";
+import type { Page } from "playwright-core";
+import { beforeEach, expect, test } from "vitest";
+import { runProgram } from "./running-program.ts";
 
 const ASSETS = 520;
 
-let browser: Browser;
-let plivora: Awaited<ReturnType<typeof startPlivora>>;
+const program = runProgram(async ({ post }) => {
+  for (let number = 1; number <= ASSETS; number++) await post("/api/models", { name: `Asset ${number}` });
+  await post("/api/collections", { name: "Workshop" });
+});
 let page: Page;
 let problems: string[];
-
-beforeAll(async () => {
-  browser = await openBrowser();
-  plivora = await startPlivora();
-  for (let number = 1; number <= ASSETS; number++) await add("models", { name: `Asset ${number}` });
-  await add("collections", { name: "Workshop" });
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await plivora?.stop();
-});
 beforeEach(async () => {
-  ({ page, problems } = await openDesktopWindow(browser, plivora.address));
+  ({ page, problems } = await program.openWindow());
   await page.locator(".asset-card").first().waitFor();
 });
-
-async function add(kind: "models" | "collections", record: { name: string }): Promise<void> {
-  const answer = await fetch(`${plivora.address}/api/${kind}`, {
-    method: "POST",
-    headers: { "Content-Type": "application/json", Origin: plivora.address },
-    body: JSON.stringify(record),
-  });
-  if (!answer.ok) throw new Error(await answer.text());
-}
 
 const card = (name: string) => page.getByRole("button", { name, exact: true }).and(page.locator(".asset-card"));
 const names = () => page.locator(".asset-card .name").allTextContents();

@@ -1,22 +1,10 @@
-import type { Browser } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
-import { openBrowser } from "./browser.ts";
-import { openDesktopWindow } from "./desktop-window.ts";
-import { startPlivora } from "./plivora.ts";
+import { expect, test } from "vitest";
+import { runProgram } from "./running-program.ts";
 
-let browser: Browser;
-let plivora: Awaited<ReturnType<typeof startPlivora>>;
-beforeAll(async () => {
-  browser = await openBrowser();
-  plivora = await startPlivora();
-}, 30_000);
-afterAll(async () => {
-  await browser?.close();
-  await plivora?.stop();
-});
+const program = runProgram();
 
 test("the page starts under the desktop window's headers without a complaint", async () => {
-  const { page, problems } = await openDesktopWindow(browser, plivora.address, {
+  const { page, problems } = await program.openWindow({
     isPrivacyAccepted: false,
     language: "zh",
   });
@@ -32,7 +20,7 @@ test("the page starts under the desktop window's headers without a complaint", a
 });
 
 test("without a session the page says how to get one, and nothing else", async () => {
-  const { page } = await openDesktopWindow(browser, plivora.address);
+  const { page } = await program.openWindow();
   await page.route("**/api/desktop-session/status", (route) => route.fulfill({ status: 401, json: {} }));
   await page.reload();
   await page.getByRole("alert").getByText("Open in Browser").waitFor();

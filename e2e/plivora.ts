@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 
-export interface LaunchOptions {
+interface LaunchOptions {
   /** A folder that outlives the program; without one it gets an empty one, which goes with it. */
   dataFolder?: string;
   env?: Record<string, string>;

@@ -1,22 +1,16 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Browser, Page } from "playwright-core";
+import type { Page } from "playwright-core";
 import { build } from "vite";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { expect, test } from "vitest";
 import { BOX_SIZE, MODEL_FILES, meshPartsPayload } from "../testing/model-files.ts";
 import { gcode, png, threeMf } from "../testing/samples.ts";
-import { openBrowser } from "./browser.ts";
-import { openDesktopWindow } from "./desktop-window.ts";
-import { startPlivora } from "./plivora.ts";
+import { runProgram } from "./running-program.ts";
 
-let browser: Browser;
-let plivora: Awaited<ReturnType<typeof startPlivora>>;
 let page: Page;
 let problems: string[];
-
-beforeAll(async () => {
-  [browser, plivora] = await Promise.all([openBrowser(), startPlivora()]);
-  const downloads = join(plivora.dataFolder, "downloads");
+const program = runProgram(async ({ address, downloadsFolder, openWindow }) => {
+  const downloads = downloadsFolder();
   await build({ configFile: "e2e/viewer-page.config.mjs", build: { outDir: join(downloads, "viewer") } });
   for (const [extension, make] of Object.entries(MODEL_FILES))
     writeFileSync(join(downloads, `box.${extension}`), make());
@@ -28,14 +22,10 @@ beforeAll(async () => {
   writeFileSync(join(downloads, "print.gcode"), gcode({ thumbnail: png(64, 48) }));
   mkdirSync(join(downloads, "a b"));
   writeFileSync(join(downloads, "a b", "näme.3mf"), threeMf());
-  ({ page, problems } = await openDesktopWindow(browser, plivora.address));
-  await page.goto(`${plivora.address}/downloads/viewer/index.html`);
+  ({ page, problems } = await openWindow());
+  await page.goto(`${address()}/downloads/viewer/index.html`);
   await page.waitForFunction("window.viewer");
   problems.length = 0;
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await plivora?.stop();
 });
 
 /** Formats that the server reads; where its routes aren't asked, their answers are made here. */
@@ -126,7 +116,7 @@ test("the wheel brings the model nearer", async () => {
 test("of two files in a row only the second one is shown, and reports", async () => {
   let answerFirst = () => {};
   await page.route("**/slow.stl", (route) => {
-    answerFirst = () => void route.fulfill({ path: join(plivora.dataFolder, "downloads", "box.stl") });
+    answerFirst = () => void route.fulfill({ path: join(program.downloadsFolder(), "box.stl") });
   });
   await page.evaluate(`
     reports = [];
@@ -156,7 +146,7 @@ const media = [
 ];
 test("other files take the model's place, and leave it to the next one", async () => {
   for (const { name, content, shows, label } of media) {
-    writeFileSync(join(plivora.dataFolder, "downloads", name), content);
+    writeFileSync(join(program.downloadsFolder(), name), content);
     await page.evaluate(`viewer.loadModelPreview("/downloads/box.stl")`); // comes too late
     await page.evaluate(`viewer.showMediaPreview("/downloads/${name}", "${name.split(".")[1]}")`);
     await page.locator("#viewer-img-preview").locator(shows).first().waitFor();

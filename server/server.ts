@@ -47,7 +47,7 @@ declare global {
   var __qvDesktopBrowserSessions: DesktopBrowserSessions | undefined;
 }
 
-export interface ServerOptions {
+interface ServerOptions {
   /** Part of every address that the server answers to, so it must be known beforehand. */
   port: number;
   host?: string;

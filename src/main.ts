@@ -32,7 +32,8 @@ import { initLibraryActions, trackHistory } from "./library/library-actions.ts";
 import { fetchModels, initFetch, readOn, sortedFiltered } from "./library/listing/fetch.ts";
 import { getCtxTargetId, initCtxMenu, openCardContextMenu } from "./library/menus/ctx-menu.ts";
 import { closeContextMenu } from "./library/menus/generic-ctx-menu.ts";
-import { getSearchOverride, initSearch } from "./library/search/search.ts";
+import { getSearchOverride } from "./library/search/own-search.ts";
+import { initSearch } from "./library/search/search.ts";
 import { closeBatchEdit, initBatchEdit, openBatchEdit } from "./library/selection/batch-edit.ts";
 import {
   clearSelection,
@@ -42,7 +43,8 @@ import {
   updateBatchBar,
 } from "./library/selection/selection.ts";
 import { initCollectionMenus, openCollectionMenu, openSmartFolderMenu } from "./library/sidebar/collection-menus.ts";
-import { initSidebar, renderSidebar, toggleSidebarGroup } from "./library/sidebar/sidebar.ts";
+import { bindSidebarGroups } from "./library/sidebar/folding.ts";
+import { initSidebar, renderSidebar } from "./library/sidebar/sidebar.ts";
 import { initTagMenu, openTagMenu } from "./library/sidebar/tag-menu.ts";
 import { initTrash } from "./library/trash.ts";
 import { initTagBar, renderTagBar, updateStats } from "./library/view/tag-bar.ts";
@@ -65,7 +67,6 @@ import { followInboxCount, followServerEvents } from "./shell/server-event-fan-o
 import { createAppContext } from "./shell/shared-state.ts";
 import { initShortcuts } from "./shell/shortcuts.ts";
 import { initShortcutsOverlay } from "./shell/shortcuts-overlay.ts";
-import { bindSidebarGroups } from "./shell/sidebar-groups.ts";
 import { libraryStore } from "./shell/store.ts";
 import { initTheme } from "./shell/theme.ts";
 import { initCrashOverlay } from "./shell/ui-init.ts";
@@ -131,7 +132,7 @@ const app = createAppContext(libraryStore, {
 runInitStep("initViewer", () => initViewer(app, setupViewerDragOut));
 byId("select-all-btn")?.addEventListener("click", app.toggleSelectAll);
 bindSidebarButtons();
-bindSidebarGroups(toggleSidebarGroup);
+bindSidebarGroups();
 runInitStep("initFetch", () => initFetch(app));
 runInitStep("initModal", () => initModal(app));
 runInitStep("initImportMenu", initImportMenu);

@@ -5,7 +5,7 @@ import { seededRandom } from "./seeded-random.ts";
 
 const projectFolder = fileURLToPath(new URL("..", import.meta.url));
 
-export interface KilledRound {
+interface KilledRound {
   round: number;
   /** False when the script came to its end first. */
   wasKilled: boolean;

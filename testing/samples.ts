@@ -93,12 +93,12 @@ const RELATIONS = `<?xml version="1.0" encoding="UTF-8"?>
 </Relationships>`;
 
 /** A picture of one colour. */
-export function png(width = 2, height = 2, [red, green, blue]: Point = [200, 80, 40]): Buffer {
+export function png(width = 2, height = 2): Buffer {
   const header = Buffer.alloc(13);
   header.writeUInt32BE(width, 0);
   header.writeUInt32BE(height, 4);
   header.set([8, 2], 8); // 8 bits a channel, red green blue
-  const row = Buffer.concat([Buffer.alloc(1), ...Array(width).fill(Buffer.from([red, green, blue]))]);
+  const row = Buffer.concat([Buffer.alloc(1), ...Array(width).fill(Buffer.from([200, 80, 40]))]);
   const pixels = deflateSync(Buffer.concat(Array(height).fill(row)));
   const signature = Buffer.from("\x89PNG\r\n\x1a\n", "latin1");
   return Buffer.concat([signature, chunk("IHDR", header), chunk("IDAT", pixels), chunk("IEND", Buffer.alloc(0))]);

@@ -24,7 +24,7 @@ interface UploadOptions {
   onProgress?: (progress: UploadProgress) => void;
 }
 
-export interface UploadProgress {
+interface UploadProgress {
   phase: "uploading";
   bytes: number;
   totalBytes: number;

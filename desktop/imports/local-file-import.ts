@@ -5,7 +5,6 @@ import type { UnknownRecord } from "../../common/exact-record.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
 import type { StartedFolderImport } from "../../server/imports/folder/folder-import-start.ts";
 import type { DesktopContext } from "../desktop-context.ts";
-import { STAGING_PREFIXES } from "../startup/leftover-staging.ts";
 import type { PageHandle } from "../toolkit/platform.ts";
 import { examineChosenFiles } from "./chosen-files.ts";
 import { importJobPath, waitForImportJob } from "./import-job.ts";
@@ -15,6 +14,7 @@ import {
   clearImportTicketExpiry,
   type ImportTicket,
 } from "./import-ticket.ts";
+import { STAGING_PREFIXES } from "./leftover-staging.ts";
 import {
   invalidOperation,
   type LocalImportRequest,

@@ -7,7 +7,7 @@ import type { LocalImportRequest } from "./local-import-request.ts";
 import { copyLocalImportFile, preparationCancelled } from "./staging.ts";
 import { safeImportTicketName } from "./staging-name.ts";
 
-export interface StagingProgress {
+interface StagingProgress {
   /** The file that is being copied. */
   filename: string;
   /** Of all files. */

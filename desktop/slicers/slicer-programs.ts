@@ -2,7 +2,7 @@ import { lstatSync, realpathSync } from "node:fs";
 import { startProgram } from "../../server/core/outside-programs.ts";
 import { isSameDesktopPath } from "../desktop-targets.ts";
 
-export interface Slicer {
+interface Slicer {
   name: string;
   /** The program's path. */
   exe: string;

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { serve } from "../../testing/served-app.ts";
+import { removeLeftoverStaging } from "../imports/leftover-staging.ts";
 import { admitDesktop } from "./admission.ts";
-import { removeLeftoverStaging } from "./leftover-staging.ts";
 import { assertPortFree } from "./port-probe.ts";
 import { reentryKey } from "./reentry.ts";
 

@@ -2,7 +2,7 @@ import { verifyBuild } from "../../server/access/build-manifest.ts";
 import type { BuildIdentity } from "../../server/access/runtime-identity.ts";
 import { assertPortFree } from "./port-probe.ts";
 
-export interface AdmissionOptions {
+interface AdmissionOptions {
   application: string;
   packaged: boolean;
   version: string;

@@ -4,7 +4,7 @@ import { canonicalDesktopTarget } from "../desktop-targets.ts";
 import type { DesktopPlatform } from "../toolkit/platform.ts";
 import { classifyStartupError, startupDiagnosticLine } from "./startup-diagnostic.ts";
 
-export interface FailureReportOptions {
+interface FailureReportOptions {
   platform: DesktopPlatform;
   /** The data folder as configured: an absolute path. */
   data: string;

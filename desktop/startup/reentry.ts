@@ -5,7 +5,7 @@ import { digest } from "../../server/access/build-files.ts";
 import type { BuildIdentity } from "../../server/access/runtime-identity.ts";
 import type { DesktopApp, MainWindow } from "../toolkit/platform.ts";
 
-export interface LaunchFolders {
+interface LaunchFolders {
   /** The user's own folder for this program. */
   profile: string;
   data: string;

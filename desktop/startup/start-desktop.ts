@@ -4,10 +4,11 @@ import { beginSession, waitForIdentity } from "../../server/access/runtime-ident
 import { openManagedFolders } from "../../server/core/managed-folders.ts";
 import { builtFolder } from "../../server/files/built.ts";
 import type { startServer } from "../../server/server.ts";
-import type { DesktopContext, DesktopFolders } from "../desktop-context.ts";
+import type { DesktopContext } from "../desktop-context.ts";
 import { readConfigMain } from "../desktop-settings.ts";
-import { createFileGrants } from "../file-grants.ts";
+import { createFileGrants, type DesktopFolders } from "../file-grants.ts";
 import { setupFolderPickers } from "../folder-pickers.ts";
+import { removeLeftoverStaging } from "../imports/leftover-staging.ts";
 import { createLocalApi } from "../imports/local-api.ts";
 import { setupLocalFileImportIPC } from "../imports/local-file-import.ts";
 import { setupWatchFolderIPC } from "../imports/watch-folders.ts";
@@ -21,12 +22,11 @@ import type { DesktopApp, DesktopPlatform } from "../toolkit/platform.ts";
 import { createWebBoundary } from "../web-boundary.ts";
 import { admitDesktop } from "./admission.ts";
 import { reportStartupFailure } from "./failure-report.ts";
-import { removeLeftoverStaging } from "./leftover-staging.ts";
 import { assertPortFree } from "./port-probe.ts";
 import { createReentry } from "./reentry.ts";
 import type { StartupStage } from "./startup-diagnostic.ts";
 
-export interface DesktopLaunch {
+interface DesktopLaunch {
   platform: DesktopPlatform;
   /** What writers on this computer must show to the server. */
   writeToken: string;

@@ -7,7 +7,7 @@ export interface StartupDiagnostic {
   code: string;
 }
 
-export type StartupCategory = keyof typeof STARTUP_CODES;
+type StartupCategory = keyof typeof STARTUP_CODES;
 
 const STARTUP_STAGES = [
   "APP_READY",

@@ -20,9 +20,9 @@ export interface DesktopPlatform {
 }
 
 /** Takes back what was registered. */
-export type Off = () => void;
+type Off = () => void;
 
-export interface Size {
+interface Size {
   width: number;
   height: number;
 }
@@ -167,7 +167,7 @@ export interface MessageBox {
 }
 
 /** Both fail with a message for the user when nothing could be shown. */
-export interface SystemShell {
+interface SystemShell {
   /** Opens a file or folder with the user's own program for it. */
   openPath(path: string): Promise<void>;
   /** Shows the file in the file manager. */

@@ -97,7 +97,8 @@ export function collectAssets(application: string): BuildFileMap {
 }
 
 /** The build's runtime files are those that the package description names in `build.files`. */
-export function snapshotSources(application: string, sources = join(application, "..")): SourceSnapshot {
+export function snapshotSources(application: string): SourceSnapshot {
+  const sources = join(application, "..");
   const { version, patterns } = readPackage(sources);
   const exclude = patterns.flatMap((pattern) => (pattern.startsWith("!") ? globRegex(pattern.slice(1)) : []));
   const runtimeFiles = emptyMap();

@@ -31,7 +31,7 @@ const BOOT_PATHS = new Set([
 ]);
 const BOOT_ASSET = /^\/(assets|fonts|three)(\/[A-Za-z0-9_-]+)+\.(js|mjs|css|woff|woff2|ttf|png|svg)$/;
 
-export interface DesktopReadAuthOptions {
+interface DesktopReadAuthOptions {
   /** Whether the server belongs to a desktop launch; otherwise the gate stands open. */
   desktop: boolean;
   /** The secret of this launch, which the main window shows with every request. */

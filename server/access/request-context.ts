@@ -16,7 +16,15 @@ export interface RequestContext {
   readonly startedAt: string;
 }
 
-export interface RequestContextOptions {
+declare global {
+  namespace Express {
+    interface Request {
+      context?: RequestContext;
+    }
+  }
+}
+
+interface RequestContextOptions {
   principalResolver: (request: Request) => Principal;
   now?: () => Date;
   defaultLocale?: string;

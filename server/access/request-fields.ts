@@ -1,8 +1,7 @@
 import type { EventActor } from "../../common/asset-events.ts";
-import type { RequestContext } from "./request-context.ts";
 
 /** What the layers that a request meets first note on it for the later ones. */
-export interface RequestFields {
+interface RequestFields {
   /** The request showed the configured agent key. */
   trustedAgent?: boolean;
   /** The read gate of a desktop launch let the request in because of a credential. */
@@ -11,8 +10,6 @@ export interface RequestFields {
   actor?: EventActor;
   /** The plug-in that calls, once its session has been verified. */
   pluginSession?: { id: string; pluginId: string; taskTypes: unknown };
-  /** What the services of the versioned API know about the request. */
-  context?: RequestContext;
 }
 
 declare global {

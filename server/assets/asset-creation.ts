@@ -1,13 +1,13 @@
 import { randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import type { GenerateModelCode } from "../db/asset-code.ts";
-import type { AssetFileEntry } from "../db/asset-record.ts";
 import { type ChangeServices, recordAssetChange } from "./asset-change.ts";
 import type { AssetServices } from "./asset-services.ts";
 import { type CoverServices, type GivenCover, storeFirstCover } from "./covers/first-cover.ts";
 
-export interface AssetRequest extends GivenCover {
+interface AssetRequest extends GivenCover {
   name?: string;
   source?: string;
   sourceUrl?: string;

@@ -23,7 +23,7 @@ export interface PreviewRequest {
 /** Has a cover made in the background. A failure shows in the asset's `preview_status` only. */
 export type SchedulePreview = (request: PreviewRequest) => void;
 
-export interface AnalysisRequest {
+interface AnalysisRequest {
   db: Database;
   modelId: string;
   filePath: string;

@@ -1,13 +1,14 @@
 import { rmSync } from "node:fs";
 import type { Database } from "better-sqlite3";
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { extToFileType, inferFromFiles } from "../../common/asset-types.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
-import { type AssetFileEntry, type ModelRow, parseArr, rowToModel, type ThinAssetRecord } from "../db/asset-record.ts";
+import { type ModelRow, parseArr, rowToModel, type ThinAssetRecord } from "../db/asset-record.ts";
 import { mirroredTags } from "../db/mirror-rows.ts";
 import { metadataPath } from "../files/owned-path-operations.ts";
 
 /** A file entry; `_fid` names the file row that it belongs to. */
-export type SyncedFileEntry = AssetFileEntry & { _fid?: string };
+type SyncedFileEntry = AssetFileEntry & { _fid?: string };
 
 export interface AssetServices {
   /** The record in its thin form, also of an asset in the trash. */

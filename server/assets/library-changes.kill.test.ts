@@ -144,7 +144,7 @@ test("whatever is cut off, assets keep their files and nothing is left of those 
           .all()
           .map((row) => rowToModel(row));
         expect(findMissing(assets, output)).toEqual([]);
-        expect(await reconcileDatabaseIndexes(db)).toBe(0);
+        expect(reconcileDatabaseIndexes(db)).toBe(0);
         checkFiles(db, assets);
         await checkSidecars(assets);
         addImports(db, `round-${round}`);

@@ -4,7 +4,7 @@ import type { EventActor } from "../../common/asset-events.ts";
 import { type ModelRow, type PrintRecord, parseArr } from "../db/asset-record.ts";
 import { type ChangeServices, recordAssetChange } from "./asset-change.ts";
 
-export type Print = Omit<PrintRecord, "id" | "date">;
+type Print = Omit<PrintRecord, "id" | "date">;
 
 type Library = ChangeServices & { db: Database };
 

@@ -5,7 +5,7 @@ import { CONFIG_SECRET_KEYS, type SecretStore } from "./secret-store.ts";
 /** The settings as stored. People edit them by hand, so each reader checks the value that it takes. */
 export type Settings = UnknownRecord;
 
-export interface ConfigStore {
+interface ConfigStore {
   /** The settings with the credentials filled in. Never throws. */
   readConfig(): Settings;
   /** Replaces all settings; the credentials among them go to the secret store first. */

@@ -16,9 +16,9 @@ export interface DownloadOptions {
   validateUrl?: (url: string) => void | Promise<void>;
 }
 
-export type DownloadErrorCode = "DOWNLOAD_TOO_LARGE" | "DOWNLOAD_ABORTED" | "DOWNLOAD_INCOMPLETE";
+type DownloadErrorCode = "DOWNLOAD_TOO_LARGE" | "DOWNLOAD_ABORTED" | "DOWNLOAD_INCOMPLETE";
 
-export class DownloadError extends Error {
+class DownloadError extends Error {
   override readonly name = "DownloadError";
   readonly code?: DownloadErrorCode;
   /** The status of an answer other than 200. */

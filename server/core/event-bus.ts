@@ -8,7 +8,7 @@ import {
 import type { EventEnvelope } from "./event-envelope.ts";
 import { createEventWriter, isStoredEventType } from "./stored-events.ts";
 
-export type EventHandler = (event: EventEnvelope) => void;
+type EventHandler = (event: EventEnvelope) => void;
 
 /** Hands events on at once. The name "*" stands for every event, any other for exactly one type. */
 export interface EventBus {

@@ -1,7 +1,7 @@
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
 
-export type LogLevel = "info" | "warn" | "error" | "fatal";
+type LogLevel = "info" | "warn" | "error" | "fatal";
 
 /** Notes who changed which record, with the record before and after. Never throws. */
 export type AuditLog = (

@@ -1,7 +1,8 @@
-import { existsSync } from "node:fs";
+import { existsSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createLibraryFolder, putFile } from "../../testing/folders.ts";
+import { ownedPath } from "../files/owned-path-operations.ts";
 import { openManagedFolders } from "./managed-folders.ts";
 
 test("the library's folders are made where the settings say, and a wrong setting is named", () => {
@@ -16,4 +17,12 @@ test("the library's folders are made where the settings say, and a wrong setting
     expect.objectContaining({ message: expect.stringContaining("imagesDir"), code: "EEXIST" }),
   );
   expect(() => openManagedFolders({ downloadsDir: 5 }, dataDir)).toThrow(/downloadsDir/);
+});
+
+test("a library behind a link can be written like any other", () => {
+  const { dataDir } = createLibraryFolder();
+  const link = join(dataDir, "link");
+  symlinkSync(dataDir, link);
+  const { metadata } = openManagedFolders({}, link);
+  expect(ownedPath(metadata, "a.json")).toBe(join(dataDir, "metadata", "a.json"));
 });

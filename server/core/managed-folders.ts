@@ -1,4 +1,4 @@
-import { mkdirSync, statSync } from "node:fs";
+import { mkdirSync, realpathSync, statSync } from "node:fs";
 import { dirname, resolve } from "node:path";
 import type { Settings } from "./config.ts";
 
@@ -38,7 +38,8 @@ export function openManagedFolders(settings: Settings, dataDir: string): Managed
     try {
       const folder = resolve(dataDir, (chosen || name) as string);
       makeFolder(folder);
-      return folder;
+      // A user's folders may lie behind a link, as some home folders do. Later on a link on the way is refused.
+      return realpathSync(folder);
     } catch (error) {
       throw unusable(name, chosen ? setting : null, error as NodeJS.ErrnoException);
     }

@@ -6,7 +6,7 @@ const MAX_RESPONSE_HEADER_BYTES = 65_536;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const CREDENTIAL_HEADERS = new Set(["authorization", "proxy-authorization", "cookie", "x-api-key"]);
 
-export interface OutboundRequest {
+interface OutboundRequest {
   method: "GET" | "POST";
   headers: OutgoingHttpHeaders;
   body?: Buffer;

@@ -1,25 +1,4 @@
-/** One file of an asset, as its `files` list keeps it; further keys of a writer are carried through unchanged. */
-export interface AssetFileEntry {
-  name: string;
-  /** Relative to the asset's folder when that is a managed one, else to the downloads folder. */
-  localName?: string | null;
-  url?: string | null;
-  size?: number | null;
-  downloaded?: boolean | number;
-  addedAt?: string | null;
-  /** For a file inside an archive: the archive's path, "::" and the entry's name. */
-  archivePath?: string;
-  type?: string;
-  relativePath?: string;
-  sourceRelativePath?: string;
-  opaqueArchive?: boolean;
-  originalArchive?: boolean;
-  role?: string;
-  kind?: string;
-  mediaId?: string;
-  source?: string;
-  checksum?: string;
-}
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 
 export interface PrintRecord {
   id: string;
@@ -159,7 +138,7 @@ export type UncheckedAssetRecord = { [Key in keyof AssetRecord]?: unknown };
 
 /** The values for a statement with named parameters; the database refuses those of a wrong type. */
 export type ModelRowValues = Record<keyof ModelRow, unknown>;
-export type ThinModelRowValues = Omit<ModelRowValues, (typeof COLUMNS_OF_THE_FULL_FORM)[number]>;
+type ThinModelRowValues = Omit<ModelRowValues, (typeof COLUMNS_OF_THE_FULL_FORM)[number]>;
 
 const KEYS_OF_THE_FULL_FORM = [
   "metaSourceMap",

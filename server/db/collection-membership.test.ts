@@ -23,6 +23,13 @@ test("a deleted collection leaves no trace in its assets, which are all named", 
   expect(asset("c")).toEqual({ collectionId: "two", version: 1 });
 });
 
+test("an asset that is moved to where it is keeps the time at which it came there", () => {
+  const { db } = openLibraryWithCollections();
+  db.exec("UPDATE model_collections SET addedAt = '2026-01-01'");
+  movePrimaryCollection(db, "a", "one");
+  expect(db.prepare("SELECT addedAt FROM model_collections WHERE modelId = 'a'").pluck().all()).toEqual(["2026-01-01"]);
+});
+
 test("a move takes the old membership away and keeps the others", () => {
   const { db, memberships, asset } = openLibraryWithCollections();
   expect(movePrimaryCollection(db, "c", "two")).toBe(1);

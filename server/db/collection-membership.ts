@@ -24,7 +24,7 @@ export function movePrimaryCollection(db: Database, id: string, collectionId: st
     .get(id);
   if (!asset) return 0;
   db.prepare("UPDATE models SET collectionId = ?, version = version + 1 WHERE id = ?").run(collectionId, id);
-  if (asset.collectionId) {
+  if (asset.collectionId && asset.collectionId !== collectionId) {
     db.prepare("DELETE FROM model_collections WHERE modelId = ? AND collectionId = ?").run(id, asset.collectionId);
   }
   if (collectionId) {

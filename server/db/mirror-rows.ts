@@ -104,12 +104,13 @@ function missingFileRows(model: MirroredLists, known: readonly Pick<ModelFileRow
   const asset = { folder: model.folder ? String(model.folder) : null };
   const findRow = createRowFinder(asset, known);
   const names = new Set<unknown>(known.filter((row) => !row.localName).map((row) => row.name));
-  const rows = new Map<unknown, Record<keyof ModelFileRow, unknown>>();
+  const rows = new Map<string, Record<keyof ModelFileRow, unknown>>();
   for (const entry of model.files) {
     const file = isPlainRecord(entry) ? entry : {};
     const localName = file.localName ? String(file.localName) : null;
     if (localName ? findRow({ localName }) : names.has(file.name)) continue;
-    const key = localName ?? file.name;
+    // A file that lies somewhere is another one than a file of that name that lies nowhere.
+    const key = JSON.stringify(localName ? { localName } : { name: file.name });
     rows.set(key, rows.get(key) ?? legacyFile(model.id, file, model.addedAt));
   }
   return rows.values();

@@ -1,21 +1,9 @@
 import type { Database } from "better-sqlite3";
+import type { FacetValue, LibraryFacets } from "../../common/library-figures.ts";
 import type { Counts } from "./census.ts";
 import { createCensusTaker, type Scope } from "./scope-census.ts";
 
-export interface FacetEntry {
-  value: string;
-  count: number;
-}
-
-/** How many assets each value of the four filters would select. */
-export interface ModelFacets {
-  assetTypes: FacetEntry[];
-  fileFormats: FacetEntry[];
-  fileStates: FacetEntry[];
-  sources: FacetEntry[];
-}
-
-export type FacetScopes = Record<keyof ModelFacets, Scope>;
+export type FacetScopes = Record<keyof LibraryFacets, Scope>;
 
 /** One WHERE clause may serve all four facets, or each has a scope of its own. */
 export function readModelFacets(
@@ -23,8 +11,8 @@ export function readModelFacets(
   scopeOrWhere: Partial<FacetScopes> | string,
   params: readonly unknown[] = [],
   takeCensus = createCensusTaker(db),
-): ModelFacets {
-  const censusFor = (facet: keyof ModelFacets) => {
+): LibraryFacets {
+  const censusFor = (facet: keyof LibraryFacets) => {
     const scope = typeof scopeOrWhere === "string" ? { where: scopeOrWhere, params } : scopeOrWhere[facet];
     if (!scope) throw new Error(`Missing facet scope: ${facet}`);
     return takeCensus(scope);
@@ -43,7 +31,7 @@ export function readModelFacets(
 }
 
 /** The largest first; assets without a value count under the given name. */
-function toEntries(counts: Counts, nameOfEmpty = ""): FacetEntry[] {
+function toEntries(counts: Counts, nameOfEmpty = ""): FacetValue[] {
   const named = new Map(counts);
   const empty = named.get("");
   if (empty) {

@@ -8,7 +8,8 @@ const MAX_VALUE_LENGTH = 128;
 
 export type FileState = "local" | "remote" | "none";
 
-const HAS_FILE_ROW = "EXISTS (SELECT 1 FROM model_files WHERE modelId = models.id)";
+/** A condition for statements that read `models`. */
+export const HAS_FILE_ROW = "EXISTS (SELECT 1 FROM model_files WHERE modelId = models.id)";
 const HAS_LOCAL_FILE_ROW = `EXISTS (
   SELECT 1 FROM model_files WHERE modelId = models.id AND downloaded = 1 AND localName <> ''
 )`;

@@ -71,11 +71,19 @@ test("a sidecar without a snapshot is restored from its lists; memberships of lo
   expect(rowToModel(row).collectionId).toBe("kept");
 });
 
-test("the file rows of an asset with a folder aren't added a second time", async () => {
+test("the file rows of an asset with a folder aren't added a second time", () => {
   const db = openTestLibrary();
   addAsset(db, { id: "a", folder: "dragon", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
   db.prepare("UPDATE model_files SET localName = ?").run(join("dragon", "a.stl"));
-  expect(await reconcileDatabaseIndexes(db)).toBe(0);
+  expect(reconcileDatabaseIndexes(db)).toBe(0);
+});
+
+test("a file that lies nowhere has a row beside the stored file of its name, after one repair as after two", () => {
+  const db = openTestLibrary();
+  const files = [{ name: "a.stl", localName: "a.stl" }, { name: "a.stl" }, { name: "a.stl" }];
+  addAsset(db, { id: "a", files }, { isMirrored: false });
+  expect(reconcileDatabaseIndexes(db)).toBe(2);
+  expect(reconcileDatabaseIndexes(db)).toBe(0);
 });
 
 type Sidecar = Record<string, unknown> & { indexSnapshot: { version: number; files: Record<string, unknown>[] } };
@@ -138,7 +146,7 @@ test("a locked library ends the rebuild instead of counting as a bad sidecar", a
   await expect(rebuildFromSidecars(db, directory)).rejects.toThrow(/readonly/);
 });
 
-test("an asset whose lists can't be read is left out of the repair of all others", async () => {
+test("an asset whose lists can't be read is left out of the repair of all others", () => {
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const db = openTestLibrary();
   addAsset(db, { id: "good", tags: ["Castle"], files: [{ name: "a.stl" }] }, { isMirrored: false });
@@ -146,7 +154,7 @@ test("an asset whose lists can't be read is left out of the repair of all others
   addAsset(db, { id: "no-list" });
   db.exec(`UPDATE models SET tags = '"dragon"' WHERE id = 'no-list'`);
 
-  expect(await reconcileDatabaseIndexes(db)).toBe(2);
+  expect(reconcileDatabaseIndexes(db)).toBe(2);
   expect(db.prepare("SELECT modelId FROM model_tags UNION ALL SELECT modelId FROM model_files").pluck().all()).toEqual([
     "good",
     "good",
@@ -155,8 +163,17 @@ test("an asset whose lists can't be read is left out of the repair of all others
     ["[index] Asset skipped:", "nameless", "SIDECAR_INVALID_FILE"],
     ["[index] Asset skipped:", "no-list", "INDEX_INVALID_MODEL_LIST"],
   ]);
-  expect(await reconcileDatabaseIndexes(db)).toBe(0);
+  expect(reconcileDatabaseIndexes(db)).toBe(0);
   warn.mockRestore();
+});
+
+test("a repair that the database ends leaves nothing behind", () => {
+  const db = openTestLibrary();
+  for (let number = 0; number <= 250; number++) addAsset(db, { id: `a${number}`, tags: ["x"] }, { isMirrored: false });
+  db.exec(`CREATE TRIGGER full BEFORE INSERT ON model_tags WHEN NEW.modelId = 'a99'
+    BEGIN SELECT RAISE(ABORT, 'disk full'); END`);
+  expect(() => reconcileDatabaseIndexes(db)).toThrow("disk full");
+  expect(db.prepare("SELECT count(*) FROM model_tags").pluck().get()).toBe(0);
 });
 
 test("a sidecar that can't be written is only reported, and the old one stays", () => {

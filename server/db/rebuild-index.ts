@@ -5,7 +5,7 @@ import { createMirrorWriter, type MirroredLists } from "./mirror-rows.ts";
 import { createSidecarRestorer } from "./sidecar-restore.ts";
 import { createTurnTaking } from "./turn-taking.ts";
 
-export interface RebuildResult {
+interface RebuildResult {
   rebuilt: number;
   preserved: number;
   errors: number;
@@ -32,12 +32,15 @@ export async function rebuildFromSidecars(db: Database, directory: string): Prom
       result.errors++;
     }
   }
-  await reconcileDatabaseIndexes(db);
+  reconcileDatabaseIndexes(db);
   return result;
 }
 
-/** Adds the missing tag, file and membership rows of all assets and rebuilds the full-text index. */
-export async function reconcileDatabaseIndexes(db: Database): Promise<number> {
+/**
+ * Adds the missing tag, file and membership rows of all assets and rebuilds the full-text index: all of it or nothing, so
+ * the server answers nobody meanwhile.
+ */
+export function reconcileDatabaseIndexes(db: Database): number {
   const nextAssets = db.prepare<[string, number], MirroredRow>(`
     SELECT id, folder, files, tags, addedAt, collectionId
     FROM models
@@ -48,21 +51,18 @@ export async function reconcileDatabaseIndexes(db: Database): Promise<number> {
   const addMissingMirrors = createMirrorWriter(db).addMissingMirrors;
   // Its own savepoint for each asset: of one that can't be read, nothing stays.
   const reconcileAsset = db.transaction((row: MirroredRow) => addMissingMirrors(parseMirroredRow(row)));
-  let added = 0;
-  let lastId = "";
-  /** False when none is left. */
-  const reconcileNextAssets = db.transaction((): boolean => {
-    const rows = nextAssets.all(lastId, ASSETS_AT_ONCE);
-    for (const row of rows) added += reconcileOrSkip(row);
-    lastId = rows.at(-1)?.id ?? lastId;
-    return rows.length > 0;
-  });
+  return db.transaction(reconcileAll).immediate();
 
-  const giveWay = createTurnTaking();
-  while (reconcileNextAssets.immediate()) await giveWay();
-  // The one step that keeps requests waiting: SQLite rebuilds the index in one go.
-  db.exec("INSERT INTO models_fts (models_fts) VALUES ('rebuild')");
-  return added;
+  function reconcileAll(): number {
+    let added = 0;
+    let rows = nextAssets.all("", ASSETS_AT_ONCE);
+    while (rows.length > 0) {
+      for (const row of rows) added += reconcileOrSkip(row);
+      rows = nextAssets.all(rows.at(-1)!.id, ASSETS_AT_ONCE);
+    }
+    db.exec("INSERT INTO models_fts (models_fts) VALUES ('rebuild')");
+    return added;
+  }
 
   function reconcileOrSkip(row: MirroredRow): number {
     try {

@@ -12,7 +12,7 @@ export interface Scope {
   allBut?: Scope;
 }
 
-export type TakeCensus = (scope: Scope) => Census;
+type TakeCensus = (scope: Scope) => Census;
 
 /** Up to so many assets it is faster to look their files up than to read the files of all. */
 const MAX_ASSETS_LOOKED_UP = 10_000;

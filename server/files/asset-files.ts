@@ -22,7 +22,7 @@ export interface FileEntry {
 }
 
 /** A row of `model_files`. */
-export interface FileRow {
+interface FileRow {
   localName?: string | null;
 }
 

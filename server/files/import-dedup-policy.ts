@@ -23,7 +23,7 @@ export interface ImportCatalog {
   bySourceHash: Map<string, CatalogRecord[]>;
 }
 
-export type ImportMatch = "content" | "fingerprint" | "name" | "source";
+type ImportMatch = "content" | "fingerprint" | "name" | "source";
 
 export interface ImportConflict {
   id: string;
@@ -40,7 +40,7 @@ interface ImportCandidate {
   verifiedContentMatch?: Pick<CatalogRecord, "id"> | null;
 }
 
-export type ImportDecision =
+type ImportDecision =
   | {
       kind: "reused";
       reason: "content_match";

@@ -1,5 +1,5 @@
 /** Results of parsing a file, kept until the file's modification time changes or newer results push them out. */
-export interface ParseCache<Body> {
+interface ParseCache<Body> {
   get(key: string, modifiedMs: number): Body | undefined;
   set(key: string, modifiedMs: number, body: Body): void;
 }

@@ -7,7 +7,7 @@ import { type Properties, type RecognitionRecord, recognitionRecord } from "./re
 
 export const TIMEOUT_MS = 60_000;
 
-export interface AnalyzedFile {
+interface AnalyzedFile {
   filePath: string;
   mimeType?: string;
   assetType?: string;

@@ -1,6 +1,6 @@
 import type { AssetType } from "../../common/asset-types.ts";
 
-export type SignatureFact = readonly [assetType: AssetType, format: string, check: string];
+type SignatureFact = readonly [assetType: AssetType, format: string, check: string];
 
 /** The format that the first bytes of a file prove, whatever its name says. */
 export function formatBySignature(head: Buffer): SignatureFact | null {

@@ -11,7 +11,7 @@ export interface GcodeMeta {
   filamentType?: string;
 }
 
-export interface GcodeThumbnail {
+interface GcodeThumbnail {
   width: number;
   height: number;
   base64: string;

@@ -1,13 +1,25 @@
-/** Adds up the size, the volume and the flawed triangles of a mesh, one triangle at a time. */
-export function createMeshMeasure({ degenerateBelow }: { degenerateBelow: number }) {
+import type { BinaryStl } from "./stl-reader.ts";
+
+/**
+ * The size, the volume and the number of flawed triangles of a mesh. The volume is in cubic centimetres when the corners
+ * are in millimetres.
+ */
+export function measureMesh(
+  { triangles, readCorners }: Pick<BinaryStl, "triangles" | "readCorners">,
+  { degenerateBelow }: { degenerateBelow: number },
+) {
   const min = new Float64Array(3).fill(Number.POSITIVE_INFINITY);
   const max = new Float64Array(3).fill(Number.NEGATIVE_INFINITY);
   let sixfoldVolume = 0;
   let degenerateTriangles = 0;
-  return { add, result };
+  const corners = new Float64Array(9);
+  for (let index = 0; index < triangles; index++) {
+    readCorners(index, corners);
+    add();
+  }
+  return { min: toPoint(min), max: toPoint(max), volumeCm3: Math.abs(sixfoldVolume) / 6 / 1000, degenerateTriangles };
 
-  /** `corners` holds nine numbers: x y z of each corner. */
-  function add(corners: Float64Array): void {
+  function add(): void {
     for (let place = 0; place < 9; place++) {
       const value = corners[place]!;
       const axis = place % 3;
@@ -18,11 +30,6 @@ export function createMeshMeasure({ degenerateBelow }: { degenerateBelow: number
     // Six times the signed volume between the triangle and the origin: over a closed mesh what lies outside cancels out.
     sixfoldVolume += ax * (by * cz - bz * cy) + ay * (bz * cx - bx * cz) + az * (bx * cy - by * cx);
     if (squaredCross(bx - ax, by - ay, bz - az, cx - ax, cy - ay, cz - az) < degenerateBelow) degenerateTriangles++;
-  }
-
-  /** The volume is in cubic centimetres when the corners are in millimetres. */
-  function result() {
-    return { min: toPoint(min), max: toPoint(max), volumeCm3: Math.abs(sixfoldVolume) / 6 / 1000, degenerateTriangles };
   }
 }
 

@@ -2,7 +2,7 @@ import { existsSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import { containedPath, isReallyWithin } from "../files/contained-path.ts";
 
-export interface PreviewFolders {
+interface PreviewFolders {
   DATA_DIR: string;
   DIRS: { downloads: string };
 }

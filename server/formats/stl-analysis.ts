@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
-import { type AssetFileEntry, type ModelRow, parseArr } from "../db/asset-record.ts";
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
+import { type ModelRow, parseArr } from "../db/asset-record.ts";
 import { findFileToRead } from "../files/asset-files.ts";
 import { storeMeasures } from "./asset-analyzer.ts";
 import { runMeshJob } from "./mesh-jobs.ts";

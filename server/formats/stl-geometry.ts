@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { createMeshMeasure } from "./mesh-measure.ts";
+import { measureMesh } from "./mesh-measure.ts";
 import { type BinaryStl, openBinaryStl, STL_HEADER_BYTES } from "./stl-reader.ts";
 
 interface ShapeReport {
@@ -50,13 +50,7 @@ function measureBinary(bytes: Buffer): StlReport {
   if (bytes.length < stl.expectedBytes) {
     return { valid: false, error: `文件截断：期望 ${stl.expectedBytes} 字节，实际 ${bytes.length}` };
   }
-  const measure = createMeshMeasure({ degenerateBelow: SMALLEST_CROSS_SQUARED });
-  const corners = new Float64Array(9);
-  for (let index = 0; index < stl.triangles; index++) {
-    stl.readCorners(index, corners);
-    measure.add(corners);
-  }
-  const { min, max, volumeCm3, degenerateTriangles } = measure.result();
+  const { min, max, volumeCm3, degenerateTriangles } = measureMesh(stl, { degenerateBelow: SMALLEST_CROSS_SQUARED });
   const openEdges = stl.triangles <= MAX_TRIANGLES_FOR_EDGES ? countOpenEdges(stl) : 0;
   const issues = [
     ...(stl.triangles === 0 ? ["无三角面"] : []),

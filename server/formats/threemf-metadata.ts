@@ -1,7 +1,7 @@
 import { getAttr, tagPattern, unescapeXml } from "./xml-scan.ts";
 import { type CachedArchive, getCachedZip } from "./zip-cache.ts";
 
-export interface ThreeMfMetadata {
+interface ThreeMfMetadata {
   unit?: string;
   modelTitle?: string;
   materials?: { name: string; color: string }[];

@@ -4,7 +4,7 @@ import { applyT, type Mesh } from "./threemf-model.ts";
 import { type PlacedMesh, walkPackage } from "./threemf-walk.ts";
 
 /** With the file's own precision, and indices as they stand there, also those that name no vertex. */
-export interface PlainPart extends Mesh {
+interface PlainPart extends Mesh {
   name: string;
 }
 

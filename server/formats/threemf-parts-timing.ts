@@ -17,7 +17,7 @@ const DURATIONS = Object.keys(METRICS) as Duration[];
 export type WorkerTimings = Record<"readMs" | "parseMs" | "typedArrayMs" | "base64Ms" | "jsonMs", number>;
 
 /** What a caller learns about his own request; nothing in it tells which file it was about. */
-export type TimingNotice = Readonly<{ cacheHit: 0 | 1 } & Partial<Record<Duration, number>>>;
+type TimingNotice = Readonly<{ cacheHit: 0 | 1 } & Partial<Record<Duration, number>>>;
 export type OnTiming = (notice: TimingNotice) => void;
 
 const MAX_DURATION_MS = 3_600_000;

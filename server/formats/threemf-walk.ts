@@ -17,12 +17,12 @@ export interface PlacedMesh extends Mesh {
   transform?: Transform;
 }
 
-export interface PackagePart {
+interface PackagePart {
   name: string;
   meshes: PlacedMesh[];
 }
 
-export interface PackageContent {
+interface PackageContent {
   /** Those with at least one vertex and one triangle, in the order that viewer and splitting number them by. */
   parts: PackagePart[];
   /** All meshes in the order of the document. */

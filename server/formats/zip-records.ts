@@ -3,7 +3,7 @@ import { decodeUtf8 } from "./utf8-text.ts";
 export const END_RECORD_BYTES = 22;
 
 /** What stands in a ZIP archive in front of a member, and again in the archive's directory. */
-export interface MemberHeader {
+interface MemberHeader {
   /** Null when it isn't written in UTF-8. */
   name: string | null;
   method: number;
@@ -16,7 +16,7 @@ export interface MemberHeader {
   end: number;
 }
 
-export interface DirectoryHeader extends MemberHeader {
+interface DirectoryHeader extends MemberHeader {
   /** Where the member begins. */
   start: number;
 }

@@ -13,7 +13,7 @@ interface FailureRule {
   recommendation: string;
 }
 
-export interface ImportFailure extends Pick<FailureRule, "category" | "retryable" | "recommendation"> {
+interface ImportFailure extends Pick<FailureRule, "category" | "retryable" | "recommendation"> {
   reason: string | null;
   error: string;
 }

@@ -10,7 +10,7 @@ export const IMPORT_PREFLIGHT_CONTRACT = "plivora.import-preflight.v1";
 const DECISIONS = ["create", "reused", "ignored", "review", "failed"] as const;
 
 /** What would become of a unit. A receipt later says "imported" where this says "create". */
-export type ImportPreflightDecision = Exclude<ImportOutcome, "imported"> | "create";
+type ImportPreflightDecision = Exclude<ImportOutcome, "imported"> | "create";
 
 /**
  * What a road saw of one unit. It may hand in its whole working record, paths and addresses included: nothing but these
@@ -28,7 +28,7 @@ export interface ImportObservation {
   existingId?: unknown;
 }
 
-export interface ImportPreflightItem {
+interface ImportPreflightItem {
   itemId: string;
   displayName: string;
   sourceKind: ImportItem["sourceKind"];

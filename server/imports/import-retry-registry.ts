@@ -13,7 +13,7 @@ export interface ImportRetry {
  * Runs an import again as its own route would, with fresh sources in the body, since no run keeps them. It writes the
  * whole answer, and throws only before it has begun to.
  */
-export type ImportRetryExecutor = (req: Request, res: Response, retry: ImportRetry) => unknown;
+type ImportRetryExecutor = (req: Request, res: Response, retry: ImportRetry) => unknown;
 
 declare global {
   namespace Express {

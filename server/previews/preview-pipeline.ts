@@ -17,7 +17,7 @@ export interface IPreviewAdapter {
   extract(filePath: string): Promise<Uint8Array | null | undefined> | Uint8Array | null | undefined;
 }
 
-export interface PreviewPipelineRequest {
+interface PreviewPipelineRequest {
   filePath: string;
   coversDir: string;
   modelId: string;

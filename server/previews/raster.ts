@@ -7,13 +7,13 @@ export interface OffscreenPainter {
   createCanvas(width: number, height: number): Canvas;
 }
 
-export interface Canvas {
+interface Canvas {
   /** The picture as red, green, blue and alpha bytes, from its top row down. */
   draw(scene: Scene): Uint8ClampedArray;
 }
 
 /** A mesh seen without perspective, its origin in the middle of the picture. */
-export interface Scene {
+interface Scene {
   mesh: TriangleMesh;
   turn: Turn;
   /** Half of the picture's height, in the mesh's unit. */
@@ -24,7 +24,7 @@ export interface Scene {
 }
 
 /** Nine numbers a triangle in each list: x y z of every corner. */
-export interface TriangleMesh {
+interface TriangleMesh {
   positions: Float32Array;
   /** Triangles are flat: the first corner's normal holds. Where it is zero or missing, the corners give it. */
   normals?: Float32Array;

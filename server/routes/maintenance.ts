@@ -60,8 +60,8 @@ const DELETED_KEYS = {
 };
 
 export function registerReconcileRoute(app: Express, { db, localOnly, appLog, emitEvent }: Context): void {
-  app.post("/api/admin/reconcile", localOnly, async (_req, res) => {
-    const changes = await reconcileDatabaseIndexes(db);
+  app.post("/api/admin/reconcile", localOnly, (_req, res) => {
+    const changes = reconcileDatabaseIndexes(db);
     appLog("info", "Reconcile completed", { changes });
     emitEvent("system.reconcile", "user", "admin", { changes });
     res.json({ ok: true, changes });

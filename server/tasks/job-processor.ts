@@ -4,7 +4,7 @@ import type { JobRow } from "./batch-task.ts";
 import { recoverInterruptedJobs } from "./interrupted-jobs.ts";
 import { type JobServices, runJob } from "./job-runs.ts";
 
-export type IsPluginReleaseAllowed = (pluginId: string) => boolean;
+type IsPluginReleaseAllowed = (pluginId: string) => boolean;
 
 export interface JobProcessorOptions extends JobServices {
   /** Jobs of other plug-ins wait. */

@@ -16,12 +16,12 @@ export interface JobServices {
   loadCallLLM?: () => Promise<CallLLM>;
 }
 
-export interface MemorySystem {
+interface MemorySystem {
   /** Turns what the assistant did lately into preferences; answers how many it wrote. */
   distillPreferences(callLLM: CallLLM): Promise<number>;
 }
 
-export type CallLLM = (
+type CallLLM = (
   messages: readonly { role: string; content: string }[],
   options?: { temperature?: number; maxTokens?: number },
 ) => Promise<string>;

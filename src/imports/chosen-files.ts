@@ -1,7 +1,7 @@
 import { translate } from "../shell/i18n.ts";
 
 /** Counts of what the user has chosen, by how it will be imported. */
-export interface LocalSourceSummary {
+interface LocalSourceSummary {
   kind: "empty" | "files" | "archives" | "productpack" | "mixed";
   total: number;
   files: number;

@@ -1,4 +1,4 @@
-export interface KeptRow<Entry> {
+interface KeptRow<Entry> {
   root: HTMLElement;
   show(entry: Entry): void;
 }

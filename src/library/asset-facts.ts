@@ -1,5 +1,6 @@
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { translate } from "../shell/i18n.ts";
-import type { Asset, AssetFile, Dimensions } from "../shell/library-records.ts";
+import type { Asset, Dimensions } from "../shell/library-records.ts";
 
 const SECONDS_PER_MINUTE = 60;
 /** Smaller volumes would lose too much without a decimal. */
@@ -43,7 +44,7 @@ export function dimensionsText(asset: Asset): string | null {
   return volume > 0 ? `${sides} mm · ${volume.toFixed(volume < WHOLE_FROM_CM3 ? 1 : 0)} cm³` : `${sides} mm`;
 }
 
-export function downloadedFiles({ files }: Asset): AssetFile[] {
+export function downloadedFiles({ files }: Asset): AssetFileEntry[] {
   return files?.filter((file) => file.downloaded) ?? [];
 }
 

@@ -1,11 +1,11 @@
 import { expect, test } from "vitest";
-import type { AssetFile } from "../shell/library-records.ts";
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { pickCoverSource } from "./cover-source.ts";
 
-const local = (localName: string): AssetFile => ({ name: localName, localName, downloaded: true });
-const packed = (entry: string): AssetFile => ({ name: entry, archivePath: `/data/a.zip::${entry}` });
+const local = (localName: string): AssetFileEntry => ({ name: localName, localName, downloaded: true });
+const packed = (entry: string): AssetFileEntry => ({ name: entry, archivePath: `/data/a.zip::${entry}` });
 
-const cases: { files: AssetFile[]; source: string | null }[] = [
+const cases: { files: AssetFileEntry[]; source: string | null }[] = [
   { files: [local("part.stl"), packed("photo.png"), local("Photo.PNG")], source: "/downloads/f/Photo.PNG" },
   { files: [local("part.stl"), packed("photo.png")], source: "/api/zip-entry?path=%2Fdata%2Fa.zip%3A%3Aphoto.png" },
   { files: [packed("part.stl"), local("._part.stl"), local("part.3mf")], source: "/downloads/f/part.3mf" },

@@ -1,6 +1,7 @@
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { downloadFileUrl } from "../shell/asset-addresses.ts";
 import { isPreviewable3dName } from "../shell/format-registry.ts";
-import type { Asset, AssetFile } from "../shell/library-records.ts";
+import type { Asset } from "../shell/library-records.ts";
 
 /** Covers are squares of so many pixels. */
 export const autoCoverSize = 512;
@@ -15,10 +16,10 @@ const THREE_MF_NAME = /\.3mf$/i;
 
 /** What a cover can be made of: a picture before a model, a file of its own before one in an archive. */
 export function pickCoverSource(asset: Asset): CoverSource | null {
-  const local = (file: AssetFile) => (file.downloaded && file.localName) || "";
-  const packed = (file: AssetFile) => (file.archivePath ? entryName(file) : "");
-  const localUrl = (file: AssetFile) => downloadFileUrl(asset, file.localName!);
-  const packedUrl = (file: AssetFile) => `/api/zip-entry?path=${encodeURIComponent(file.archivePath!)}`;
+  const local = (file: AssetFileEntry) => (file.downloaded && file.localName) || "";
+  const packed = (file: AssetFileEntry) => (file.archivePath ? entryName(file) : "");
+  const localUrl = (file: AssetFileEntry) => downloadFileUrl(asset, file.localName!);
+  const packedUrl = (file: AssetFileEntry) => `/api/zip-entry?path=${encodeURIComponent(file.archivePath!)}`;
   const isImage = (name: string) => IMAGE_NAME.test(name);
   // The server pictures those only when they lie in the library.
   const isPackedModel = (name: string) => isPreviewable3dName(name) && !THREE_MF_NAME.test(name);
@@ -32,16 +33,16 @@ export function pickCoverSource(asset: Asset): CoverSource | null {
 
   function find(
     type: CoverSource["type"],
-    nameOf: (file: AssetFile) => string,
+    nameOf: (file: AssetFileEntry) => string,
     isUsable: (name: string) => boolean,
-    urlOf: (file: AssetFile) => string,
+    urlOf: (file: AssetFileEntry) => string,
   ): CoverSource | null {
     const file = asset.files?.find((one) => isUsable(nameOf(one)) && !isHiddenCompanion(nameOf(one)));
     return file ? { type, url: urlOf(file) } : null;
   }
 }
 
-function entryName({ archivePath = "", name }: AssetFile): string {
+function entryName({ archivePath = "", name }: AssetFileEntry): string {
   return archivePath.split("::").slice(1).join("::") || name;
 }
 

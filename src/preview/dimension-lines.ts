@@ -48,7 +48,7 @@ const ARROW_PX = 7;
 const ARROW_ANGLE = 0.38;
 const LABEL_HEIGHT_PX = 16;
 
-export interface DimensionView {
+interface DimensionView {
   camera: Camera;
   width: number;
   height: number;

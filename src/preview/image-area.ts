@@ -1,4 +1,4 @@
-import { byId } from "../shell/element.ts";
+import { byId, setHidden } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 
 /*
@@ -40,8 +40,7 @@ export async function showPicture(source: string, isWanted: () => boolean = () =
 export function showMediaElement(element: HTMLElement, label = ""): void {
   requests++;
   removeMediaElement();
-  const picture = byId("viewer-thumb-img");
-  if (picture) picture.hidden = true;
+  setHidden("viewer-thumb-img", true);
   element.classList.add("dynamic-media");
   byId("viewer-img-preview")?.append(element);
   openImageArea(label);
@@ -67,8 +66,7 @@ export function showPlaceholder(text?: string): void {
 }
 
 export function hidePlaceholder(): void {
-  const placeholder = byId("viewer-placeholder");
-  if (placeholder) placeholder.hidden = true;
+  setHidden("viewer-placeholder", true);
 }
 
 function openImageArea(label: string): void {

@@ -16,14 +16,14 @@ const DEFAULT_INFILL = 15;
 const SHELL_SHARE = 0.3;
 const PRINTED_MM3_PER_SECOND = 200;
 
-export interface PrintEstimate {
+interface PrintEstimate {
   /** In percent, as it was reckoned with. */
   infill: number;
   grams: number;
   seconds: number;
 }
 
-export interface MaterialCost {
+interface MaterialCost {
   perKg: number;
   cost: number;
 }

@@ -1,4 +1,4 @@
-import { byId, el } from "../shell/element.ts";
+import { byId, el, setHidden } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 import { currentPreview } from "./current-preview.ts";
 import type { SaveTarget } from "./documents/document-options.ts";
@@ -20,8 +20,7 @@ const PICTURE_ROUTES: ReadonlyMap<string, string> = new Map([
 export function showMediaPreview(url: string, extension: string): void {
   resetViewer();
   clearViewerObject();
-  const dragButton = byId("ctrl-drag");
-  if (dragButton) dragButton.hidden = true;
+  setHidden("ctrl-drag", true);
   const format = extension.toLowerCase();
   const route = PICTURE_ROUTES.get(format);
   if (PICTURES.has(format)) void showPictureFile(url, format);

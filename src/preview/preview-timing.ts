@@ -3,8 +3,8 @@ import type { BufferGeometry, Mesh, Object3D } from "three";
 const STAGES = ["requestReadyMs", "decodeMs", "normalsMs", "boundsMs", "volumeMs", "partsBuildMs", "fitMs"] as const;
 const LONGEST_STAGE_MS = 3_600_000;
 
-export type PreviewStages = Partial<Record<(typeof STAGES)[number], number>>;
-export interface PreviewTiming extends PreviewStages {
+type PreviewStages = Partial<Record<(typeof STAGES)[number], number>>;
+interface PreviewTiming extends PreviewStages {
   sequence: number;
   firstGeometrySubmitMs: number;
 }

@@ -1,4 +1,4 @@
-import { byId } from "../shell/element.ts";
+import { byId, setHidden, setText } from "../shell/element.ts";
 import { currentLanguage, onLanguageChanged, translate } from "../shell/i18n.ts";
 import { readStoredJson, writeStoredJson } from "../shell/page-storage.ts";
 import { estimateMaterialCost, estimatePrint, readAmount } from "./material-estimate.ts";
@@ -41,11 +41,10 @@ export function initPrintEstimate(): void {
 export function showMaterialEstimate(volume: number | null, describe = describeMesh): void {
   volumeMm3 = readAmount(volume) || null;
   describeVolume = describe;
-  const section = byId("material-estimate-section");
-  if (section) section.hidden = volumeMm3 === null;
+  setHidden("material-estimate-section", volumeMm3 === null);
   if (volumeMm3 === null) {
-    write("pso-weight", "");
-    write("pso-sub", "");
+    setText("pso-weight", "");
+    setText("pso-sub", "");
     return;
   }
   updatePrintEstimate();
@@ -60,13 +59,13 @@ function updatePrintEstimate(): void {
   const estimate = estimatePrint(volumeMm3, material, input("est-infill").value);
   if (!estimate || !volumeMm3) return;
   const { infill, grams, seconds } = estimate;
-  write("vol-display", describeVolume((volumeMm3 / 1000).toFixed(1)));
+  setText("vol-display", describeVolume((volumeMm3 / 1000).toFixed(1)));
   const weight = `≈ ${grams.toFixed(1)} g`;
-  write("est-result", weight);
-  write("est-sub", translate("viewer.estimateSummary", material, infill, durationText(seconds)));
-  write("pso-weight", weight);
-  write("pso-sub", translate("viewer.materialFillLabel", material, infill));
-  write("est-cost", costText(grams));
+  setText("est-result", weight);
+  setText("est-sub", translate("viewer.estimateSummary", material, infill, durationText(seconds)));
+  setText("pso-weight", weight);
+  setText("pso-sub", translate("viewer.materialFillLabel", material, infill));
+  setText("est-cost", costText(grams));
 }
 
 function durationText(seconds: number): string {
@@ -99,8 +98,7 @@ function applyPriceMode(): void {
     label.dataset.i18n = key;
     label.textContent = translate(key);
   }
-  const netField = byId("est-net-field");
-  if (netField) netField.hidden = !isSpool;
+  setHidden("est-net-field", !isSpool);
   input("est-price").value = pricing?.[isSpool ? "spool" : "kg"] ?? "";
 }
 
@@ -135,9 +133,4 @@ function readPricing(): MaterialPricing {
 
 function input(id: string): HTMLInputElement | HTMLSelectElement | { value: string } {
   return byId<HTMLInputElement | HTMLSelectElement>(id) ?? { value: "" };
-}
-
-function write(id: string, text: string): void {
-  const element = byId(id);
-  if (element) element.textContent = text;
 }

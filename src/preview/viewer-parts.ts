@@ -1,5 +1,5 @@
 import { Box3, type Mesh, type Object3D, Vector3 } from "three";
-import { byId, el } from "../shell/element.ts";
+import { byId, el, setHidden } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 import type { DimensionBox } from "./dimension-lines.ts";
 import { type Size, sizeOfMeshes } from "./mesh-measures.ts";
@@ -56,8 +56,7 @@ export function createViewerParts(stage: ViewerStage) {
     parts = [];
     selected = WHOLE_MODEL;
     fillSelect(parts);
-    const card = byId("part-select-overlay");
-    if (card) card.hidden = true;
+    setHidden("part-select-overlay", true);
   }
 
   /** What is to be measured: the selected part, or each of them. */

@@ -1,7 +1,7 @@
 import type { Object3D } from "three";
 import { apiClient } from "../shell/api.ts";
 import { errorMessage } from "../shell/display-values.ts";
-import { byId } from "../shell/element.ts";
+import { byId, setHidden } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 import { beginPreview, type CurrentPreview, currentPreview } from "./current-preview.ts";
 import { hideImageArea, hidePlaceholder, isImageAreaShown, showPlaceholder } from "./image-area.ts";
@@ -61,8 +61,7 @@ export function loadModelPreview(
   const preview = beginPreview(url);
   timing.begin(preview.generation);
   showMaterialEstimate(null);
-  const dragButton = byId("ctrl-drag");
-  if (dragButton) dragButton.hidden = true;
+  setHidden("ctrl-drag", true);
   void unpackForDragging(preview);
   scene?.remove();
   scene?.forgetMeasures();
@@ -101,8 +100,7 @@ export function resumeViewerLoop(): void {
 /** Shows one part alone, counted from 0; -1 shows the whole model. */
 export function selectPart(index: number): void {
   const canSplit = splittablePath() !== null;
-  const actions = byId("pso-split-actions");
-  if (actions) actions.hidden = !canSplit;
+  setHidden("pso-split-actions", !canSplit);
   if (canSplit) resetSplitButtons();
   scene?.selectPart(index);
 }

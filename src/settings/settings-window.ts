@@ -4,7 +4,7 @@ import { type TextKey, translate } from "../shell/i18n.ts";
 import { createPageDialog } from "../shell/page-dialog.ts";
 
 /** Every category that has a name; those with a pane in the document can be opened. */
-export type SettingsCategory = CategoryOf<TextKey>;
+type SettingsCategory = CategoryOf<TextKey>;
 type CategoryOf<Key> = Key extends `settingsWindow.cat.${infer Category}` ? Category : never;
 
 /** Fired on the document whenever a category is selected, with it in the detail `cat`. */

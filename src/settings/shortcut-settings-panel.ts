@@ -31,7 +31,7 @@ export function initShortcutSettings(): void {
   document.addEventListener(SHORTCUTS_CHANGED, showRows);
 }
 
-export function renderShortcutSettings(): void {
+function renderShortcutSettings(): void {
   const created = shortcutRegistry.map(createRow);
   rows = created;
   const resetAll = el(

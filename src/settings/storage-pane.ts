@@ -1,5 +1,5 @@
 import { apiClient } from "../shell/api.ts";
-import { byId } from "../shell/element.ts";
+import { byId, setText } from "../shell/element.ts";
 import { onLanguageChanged, translate } from "../shell/i18n.ts";
 
 type Tone = "ok" | "danger";
@@ -44,9 +44,8 @@ function say(text: () => string, tone: Tone): void {
 }
 
 function showTexts(): void {
-  const folder = byId("settings-current-dir");
   const line = byId("settings-path-msg");
-  if (folder) folder.textContent = folderLine();
+  setText("settings-current-dir", folderLine());
   if (!line) return;
   line.textContent = message.text();
   line.className = `tone-${message.tone}`;

@@ -1,10 +1,11 @@
+import type { LibraryFacets, LibraryStats, ScopeSummary } from "../../common/library-figures.ts";
 import {
   type LibraryFilters,
   type LibraryScope,
   normalizeLibraryFilters,
   type ViewMode,
 } from "./library-filter-state.ts";
-import type { Asset, Collection, LibraryFacets, LibraryStats, ScopeSummary } from "./library-records.ts";
+import type { Asset, Collection } from "./library-records.ts";
 
 export type ViewName = "library" | "__browser__" | "timeline";
 

@@ -1,4 +1,5 @@
-import type { Asset, AssetFile } from "./library-records.ts";
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
+import type { Asset } from "./library-records.ts";
 
 const IMAGE_NAME = /\.(jpe?g|png|webp)$/i;
 const FOLDER_COVER_NAME = /^cover\.(png|jpe?g|webp)$/i;
@@ -22,7 +23,7 @@ export function assetImageUrl(asset: Asset): string | null {
 /** The first picture among the files, else the first one inside an archive. */
 export function pickFileImageUrl(
   folder: string | null | undefined,
-  files: readonly AssetFile[] | null | undefined,
+  files: readonly AssetFileEntry[] | null | undefined,
 ): string | null {
   if (!files) return null;
   for (const file of files) {
@@ -56,7 +57,7 @@ function imagePathParts(localName: unknown): string[] | null {
   return isUnsafe || parts.at(-1)!.startsWith("._") ? null : parts;
 }
 
-function packedName({ archivePath = "", name }: AssetFile): string {
+function packedName({ archivePath = "", name }: AssetFileEntry): string {
   return archivePath.split("::").slice(1).join("::") || name || "";
 }
 

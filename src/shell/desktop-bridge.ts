@@ -37,16 +37,16 @@ export interface DesktopBridge
 }
 
 type Unsubscribe = () => void;
-export type DesktopAnswer = { ok: true } | { ok: false; error?: string; code?: string };
+type DesktopAnswer = { ok: true } | { ok: false; error?: string; code?: string };
 /** A downloaded file of an asset: the page never names a path. */
-export interface AssetFileReference {
+interface AssetFileReference {
   assetId: string;
   localName: string;
 }
 
 // ---------- the embedded browser ----------
 
-export interface BrowserWorkspace {
+interface BrowserWorkspace {
   command<Operation extends keyof BrowserOperations>(
     operation: Operation,
     payload?: BrowserOperations[Operation]["payload"],
@@ -59,7 +59,7 @@ interface TabId {
 }
 type NoFields = Record<string, never>;
 
-export interface BrowserOperations {
+interface BrowserOperations {
   create: {
     payload: NoFields;
     answer: { id: string; generation: number; restoreUrl: string; restoreRemaining: number };
@@ -74,7 +74,7 @@ export interface BrowserOperations {
   layout: { payload: { visible: false } | BrowserPlacement; answer: { hidden: boolean } };
 }
 
-export interface BrowserPlacement {
+interface BrowserPlacement {
   visible: true;
   windowEpoch: number;
   tabId: string;
@@ -83,7 +83,7 @@ export interface BrowserPlacement {
   rect: { x: number; y: number; width: number; height: number };
 }
 
-export type BrowserWorkspaceMessage = { windowEpoch: number } & (
+type BrowserWorkspaceMessage = { windowEpoch: number } & (
   | BrowserTabState
   | { type: "layout-needed" }
   | { type: "shortcut"; id: string; action: "new" | "close" | "refresh" | "back" | "fwd" | "address" }
@@ -95,7 +95,7 @@ export type BrowserWorkspaceMessage = { windowEpoch: number } & (
     }
 );
 
-export interface BrowserTabState {
+interface BrowserTabState {
   type: "state";
   id: string;
   generation: number;
@@ -117,7 +117,7 @@ interface BrowserDownloads {
   ): Promise<{ success: true; id: string; reused: boolean } | { success: false; code: string; retryable?: boolean }>;
 }
 
-export interface DownloadProgress {
+interface DownloadProgress {
   downloadId: string;
   filename: string;
   /** -1 when the size isn't known. */
@@ -126,7 +126,7 @@ export interface DownloadProgress {
   status: "downloading" | "importing" | "imported" | "failed" | "cancelled";
 }
 
-export interface FinishedDownload {
+interface FinishedDownload {
   downloadId: string;
   filename: string;
   /** The asset's id. */
@@ -135,7 +135,7 @@ export interface FinishedDownload {
   inboxStatus: string | null;
 }
 
-export interface FailedDownload {
+interface FailedDownload {
   downloadId: string;
   filename: string;
   retryable: boolean;
@@ -185,7 +185,7 @@ export interface LocalFileImportResult {
   receipt: unknown;
 }
 
-export interface LocalFileImportProgress {
+interface LocalFileImportProgress {
   operationId: string;
   phase: "copying" | "ready";
   filename: string;
@@ -255,7 +255,7 @@ interface Updates {
   openLegalDocument(documentId: "privacy" | "license" | "support" | "localData"): Promise<string>;
 }
 
-export interface AppVersion {
+interface AppVersion {
   version: string;
   buildId: string | null;
   sourceSha256: string | null;
@@ -264,7 +264,7 @@ export interface AppVersion {
   updateFeedUrl: string;
 }
 
-export interface UpdaterState {
+interface UpdaterState {
   status:
     | "idle"
     | "unavailable"
@@ -400,7 +400,7 @@ interface PluginsAndPickers {
   postPluginJobDone(jobId: string, result: unknown, error?: string | null): Promise<{ ok: boolean }>;
 }
 
-export interface BrowserExtension {
+interface BrowserExtension {
   id: string;
   name: string;
   version: string;

@@ -3,7 +3,7 @@ import { releaseFocus, trapFocus } from "./a11y.ts";
 import { el } from "./element.ts";
 import { translate } from "./i18n.ts";
 
-export interface DialogOptions {
+interface DialogOptions {
   title?: string;
   confirmText?: string;
   cancelText?: string;

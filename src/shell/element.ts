@@ -2,7 +2,7 @@ type ElementName = keyof HTMLElementTagNameMap;
 type Child = Node | string | number | null | undefined | false;
 
 /** Properties by their DOM names; names with a hyphen, and `role`, become attributes. */
-export type ElementProperties<Name extends ElementName> = Partial<
+type ElementProperties<Name extends ElementName> = Partial<
   Omit<HTMLElementTagNameMap[Name], "style" | "dataset" | "role" | "children">
 > & {
   style?: string;
@@ -29,6 +29,17 @@ export function el<Name extends ElementName>(
 /** An element that the page document is known to have. */
 export function byId<Kind extends HTMLElement = HTMLElement>(id: string): Kind | null {
   return document.getElementById(id) as Kind | null;
+}
+
+/** Shows or hides such an element; a page without it goes on. */
+export function setHidden(id: string, isHidden: boolean): void {
+  const element = byId(id);
+  if (element) element.hidden = isHidden;
+}
+
+export function setText(id: string, text: string): void {
+  const element = byId(id);
+  if (element) element.textContent = text;
 }
 
 function isShown(child: Child): child is Node | string | number {

@@ -9,7 +9,7 @@ import {
 } from "../../common/format-capabilities.ts";
 
 /** What the table of formats says about one extension. */
-export type FormatEntry = Readonly<FormatCapability>;
+type FormatEntry = Readonly<FormatCapability>;
 
 export const formatEntries: readonly FormatEntry[] = FORMAT_CAPABILITIES;
 export const formatRegistry: ReadonlyMap<string, FormatEntry> = new Map(

@@ -1,14 +1,14 @@
 import { isPlainRecord } from "../../common/exact-record.ts";
 import { type TextKey, translationTables } from "../texts/index.ts";
 import { chosenLanguage, LANGUAGE_KEY, type Language } from "./chosen-language.ts";
-import { byId } from "./element.ts";
+import { byId, setText } from "./element.ts";
 import { writeStored } from "./page-storage.ts";
 
 export type { TextKey } from "../texts/index.ts";
 export type { Language } from "./chosen-language.ts";
 
 /** Fired on the document after every change of the language, with the code in its detail `lang`. */
-export const LANGUAGE_CHANGED = "qv:lang-changed";
+const LANGUAGE_CHANGED = "qv:lang-changed";
 
 type Entry = string | ((...values: unknown[]) => string);
 type TextArguments<Key extends TextKey> = (typeof translationTables)["en"][Key] extends (
@@ -58,8 +58,7 @@ export function setLanguage(lang: Language): void {
   translateDocument();
   const select = byId<HTMLSelectElement>("lang-select");
   if (select) select.value = lang;
-  const logo = byId("logo-text");
-  if (logo) logo.textContent = translate("logoText");
+  setText("logo-text", translate("logoText"));
   document.dispatchEvent(new CustomEvent(LANGUAGE_CHANGED, { detail: { lang } }));
 }
 

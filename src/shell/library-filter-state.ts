@@ -21,7 +21,7 @@ export interface LibraryScope {
   id: string | null;
 }
 
-export const DEFAULT_SORT = "addedAt_desc";
+const DEFAULT_SORT = "addedAt_desc";
 
 const lowerCased = (text: string) => text.toLowerCase();
 

@@ -1,3 +1,5 @@
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
+
 /**
  * The library's records as the server answers them. Only what every answer holds is certain: the results of a
  * semantic search, for one, carry little more than an asset's id, name and tags.
@@ -23,7 +25,7 @@ export interface Asset {
   deletedAt?: string | null;
   groupId?: string | null;
   groupName?: string | null;
-  files?: AssetFile[];
+  files?: AssetFileEntry[];
   images?: string[];
   /** Millimetres. */
   dimensions?: Dimensions | null;
@@ -47,25 +49,13 @@ export interface Asset {
   sync_state?: string;
 }
 
-export interface AssetFile {
-  name: string;
-  localName?: string | null;
-  url?: string | null;
-  size?: number | null;
-  downloaded?: boolean | number;
-  addedAt?: string | null;
-  /** For a file inside an archive: the archive's path, "::" and the entry's name. */
-  archivePath?: string;
-  type?: string;
-}
-
 export interface Dimensions {
   x: number;
   y: number;
   z: number;
 }
 
-export interface AssetHealth {
+interface AssetHealth {
   status: string;
   issues?: string[];
   checkedAt?: string;
@@ -88,35 +78,4 @@ export interface SmartRule {
   field: string;
   op: string;
   value: string;
-}
-
-export interface LibraryStats {
-  total: number;
-  printed: number;
-  withFiles: number;
-  trashCnt: number;
-  inboxCnt: number;
-  colCount: number;
-  recentCnt: number;
-  sources: { source: string; cnt: number }[];
-  tags: { tag: string; cnt: number }[];
-  collectionCounts: Record<string, number>;
-  smartCounts: Record<string, number>;
-}
-
-export interface ScopeSummary {
-  assets: number;
-  files: number;
-}
-
-export interface FacetValue {
-  value: string;
-  count: number;
-}
-
-export interface LibraryFacets {
-  assetTypes: FacetValue[];
-  fileFormats: FacetValue[];
-  fileStates: FacetValue[];
-  sources: FacetValue[];
 }

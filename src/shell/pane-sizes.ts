@@ -23,7 +23,7 @@ const stripPx = 48;
 /** What the library keeps between the two side panes. */
 const libraryMinPx = 328;
 
-export interface PaneState {
+interface PaneState {
   bodyPx: number;
   leftPx: number;
   rightPx: number;

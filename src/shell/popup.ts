@@ -1,7 +1,7 @@
 import { giveFocusBack } from "./a11y.ts";
 import { isShown } from "./visibility.ts";
 
-export interface PopupOptions {
+interface PopupOptions {
   /** Gets the focus back. A click on it leaves the popup alone: whether that opens or closes it is its own matter. */
   opener?: HTMLElement | null;
   /** Called at once, and again whenever the window or what lies below the popup has moved. */

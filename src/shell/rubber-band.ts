@@ -1,4 +1,4 @@
-import { byId } from "./element.ts";
+import { byId, setHidden } from "./element.ts";
 
 interface Point {
   clientX: number;
@@ -31,8 +31,7 @@ export function bindRubberBand(options: {
 
     function end() {
       watch.abort();
-      const band = byId("rubber-band");
-      if (band) band.hidden = true;
+      setHidden("rubber-band", true);
     }
 
     function release(event: PointerEvent) {

@@ -1,7 +1,8 @@
+import type { LibraryStats } from "../../common/library-figures.ts";
 import type { ActionAliases, AppContext, SharedActions, SharedState } from "./app-context.ts";
 import { standBy } from "./app-context.ts";
 import { byId } from "./element.ts";
-import type { Asset, Collection, LibraryStats } from "./library-records.ts";
+import type { Asset, Collection } from "./library-records.ts";
 import { readStoredJson } from "./page-storage.ts";
 import type { LibraryStore } from "./store.ts";
 

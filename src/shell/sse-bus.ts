@@ -9,7 +9,7 @@ export interface ServerEvent {
   ts: string;
   [member: string]: unknown;
 }
-export type StreamStatus = "connected" | "disconnected";
+type StreamStatus = "connected" | "disconnected";
 
 const RECONNECT_DELAY_MS = 5000;
 

@@ -1,10 +1,11 @@
+import type { LibraryFacets } from "../../common/library-figures.ts";
 import {
   type LibraryFilters,
   mergeLibraryFilters,
   normalizeLibraryFilters,
   type ViewMode,
 } from "./library-filter-state.ts";
-import type { Asset, Collection, LibraryFacets } from "./library-records.ts";
+import type { Asset, Collection } from "./library-records.ts";
 import { readStored, writeStored } from "./page-storage.ts";
 
 /** One row of the activity list. */
@@ -18,7 +19,7 @@ export interface ActivityEntry {
   detail?: string;
 }
 
-export interface LibraryView {
+interface LibraryView {
   mode: string;
   /** Pixels. */
   cardSize: number;

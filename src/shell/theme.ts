@@ -1,7 +1,7 @@
 import { byId } from "./element.ts";
 import { readStored, writeStored } from "./page-storage.ts";
 
-export type Theme = "dark" | "light";
+type Theme = "dark" | "light";
 
 const THEME_KEY = "qv-theme";
 let theme = storedTheme();

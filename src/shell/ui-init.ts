@@ -1,6 +1,6 @@
 import { releaseFocus, trapFocus } from "./a11y.ts";
 import { confirmDialog } from "./dialogs.ts";
-import { byId, el } from "./element.ts";
+import { byId, el, setText } from "./element.ts";
 import { translate } from "./i18n.ts";
 
 interface Failure {
@@ -44,8 +44,8 @@ export function initCrashOverlay(): void {
 
 export function showCrashOverlay(message: string, stack: string): void {
   crashLog.push({ ts: new Date().toISOString(), msg: message, stack });
-  fill("crash-msg", message || translate("modelActions.unknownError"));
-  fill("crash-stack", stack);
+  setText("crash-msg", message || translate("modelActions.unknownError"));
+  setText("crash-stack", stack);
   const overlay = byId("crash-overlay");
   if (!overlay?.hidden) return;
   overlay.hidden = false;
@@ -63,11 +63,6 @@ export async function exportCrashLog(): Promise<void> {
   const href = URL.createObjectURL(new Blob([JSON.stringify(crashLog, null, 2)], { type: "application/json" }));
   el("a", { href, download: `crash-${Date.now()}.json` }).click();
   URL.revokeObjectURL(href);
-}
-
-function fill(id: string, text: string): void {
-  const element = byId(id);
-  if (element) element.textContent = text;
 }
 
 function hideCrashOverlay(): void {

@@ -1,6 +1,6 @@
 import { el } from "./element.ts";
 
-export interface VirtualListOptions<Item> {
+interface VirtualListOptions<Item> {
   /** Holds the items: a grid, or a block in which they stand below one another. All rows must be equally high. */
   root: HTMLElement;
   /** What scrolls; `root` lies in it, directly or deeper. */

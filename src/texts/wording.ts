@@ -2,7 +2,7 @@
 export type Texts = Readonly<Record<string, readonly [en: string, zh: string] | readonly [en: Sentence, zh: Sentence]>>;
 
 /** Builds a text around the values that a caller passes in. */
-export type Sentence = (...values: never[]) => string;
+type Sentence = (...values: never[]) => string;
 
 /** A number, or a text that stands in for one that isn't known yet, such as "?". */
 export type Count = number | string;

@@ -11,7 +11,7 @@ export interface BrowserPage extends PageHandle {
   frameOfDocument(loaderId: string): FrameHandle | null;
 }
 
-export interface BrowserPageOptions {
+interface BrowserPageOptions {
   session: DevToolsSession;
   frameId: string;
   /** Pages of this origin get the window's script, others nothing. */

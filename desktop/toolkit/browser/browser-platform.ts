@@ -11,7 +11,7 @@ import { createPageChannels } from "./page-channels.ts";
 import { createWebSession } from "./web-session.ts";
 import { chooseFromMenu, zenityDialogs } from "./zenity-dialogs.ts";
 
-export interface BrowserPlatformOptions {
+interface BrowserPlatformOptions {
   version: string;
   packaged: boolean;
   /** The user's own folder for this program; the browser keeps its profile in there. */

@@ -18,7 +18,8 @@ const WINDOWS_PLACES = [
 ];
 
 /** The path of an installed browser of the Chromium family; CHROMIUM_PATH can name another one. */
-export function findBrowser({ env, platform } = process): string | undefined {
+export function findBrowser(): string | undefined {
+  const { env, platform } = process;
   const folders = (names: string[]) => names.flatMap((name) => env[name] ?? []);
   const candidates =
     platform === "win32"

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { fileURLToPath } from "node:url";
 import { builtFolder } from "../../../server/files/built.ts";
 
-export interface PageScriptOptions {
+interface PageScriptOptions {
   /** Where the script runs. */
   origin: string;
   /** The path of the window's own script. */

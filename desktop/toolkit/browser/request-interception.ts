@@ -4,7 +4,7 @@ import { type DevToolsSession, tell } from "./devtools.ts";
 import type { PageChannels } from "./page-channels.ts";
 import type { SessionRules } from "./web-session.ts";
 
-export interface InterceptionOptions {
+interface InterceptionOptions {
   session: DevToolsSession;
   page: BrowserPage;
   /** Only requests to this origin are looked at. */

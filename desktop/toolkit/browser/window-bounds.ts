@@ -1,7 +1,7 @@
 import type { WindowOptions } from "../platform.ts";
 import { type DevToolsSession, tell } from "./devtools.ts";
 
-export interface WindowBounds {
+interface WindowBounds {
   minimize(): void;
   /** Brings a minimised window back as it was. */
   unminimize(): Promise<void>;

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
 
-export interface SeenRequest {
+interface SeenRequest {
   path: string;
   token: string | undefined;
 }

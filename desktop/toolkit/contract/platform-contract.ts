@@ -6,7 +6,7 @@ import type { DesktopPlatform, MainWindow } from "../platform.ts";
 import { type ContractSite, openContractSite } from "./contract-site.ts";
 
 /** A toolkit under test, with the hands of a user. */
-export interface PlatformUnderTest {
+interface PlatformUnderTest {
   platform: DesktopPlatform;
   /** Presses the window's own button. */
   closeWindow(window: MainWindow): void;

@@ -13,7 +13,7 @@ import type {
 } from "../platform.ts";
 
 /** What a desktop was asked to do, from the oldest to the newest. */
-export interface DesktopRecord {
+interface DesktopRecord {
   messages: MessageBox[];
   errors: { title: string; content: string }[];
   pickers: { title: string; pick: string }[];
@@ -28,7 +28,7 @@ export interface DesktopRecord {
 }
 
 /** How the user answers; a test puts its own functions here. At first everything is cancelled. */
-export interface RecordedAnswers {
+interface RecordedAnswers {
   message: (box: MessageBox) => number | Promise<number>;
   open: (picker: { title: string; pick: string }) => string[];
   /** What the page answers. */

@@ -1,13 +1,13 @@
 import type { Database } from "better-sqlite3";
 import { groupBy } from "../group-by.ts";
 
-export interface SeriesMember {
+interface SeriesMember {
   id: string;
   name: string;
   collectionId: string | null;
 }
 
-export interface Series {
+interface Series {
   seriesName: string;
   models: SeriesMember[];
 }
@@ -28,7 +28,7 @@ export function findSeries(db: Database): Series[] {
 }
 
 /** Groups assets whose names only differ in the number of the part. Equal names alone are duplicates, no series. */
-export function detectSeries(assets: readonly SeriesMember[]): Series[] {
+function detectSeries(assets: readonly SeriesMember[]): Series[] {
   const countNames = (models: SeriesMember[]) => new Set(models.map(({ name }) => name.trim().toLowerCase())).size;
   return [...groupBy(assets, ({ name }) => seriesKey(name))]
     .filter(([key, models]) => key.length >= SHORTEST_KEY && countNames(models) > 1)

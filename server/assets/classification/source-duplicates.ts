@@ -4,7 +4,7 @@ import { groupBy } from "../group-by.ts";
 
 type Duplicate = Pick<ModelRow, "id" | "name" | "addedAt" | "folder">;
 
-export interface DuplicateGroup {
+interface DuplicateGroup {
   /** What the design is called at the site that it came from. */
   modelId: string;
   count: number;

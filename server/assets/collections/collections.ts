@@ -6,7 +6,7 @@ import { clearCollectionMembership } from "../../db/collection-membership.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 
 /** A row of `collections`, as the changes are noted in the audit trail. */
-export interface CollectionRow {
+interface CollectionRow {
   id: string;
   name: string;
   icon: string | null;
@@ -20,7 +20,7 @@ export interface CollectionRow {
   pinned: number | null;
 }
 
-export interface NewCollection {
+interface NewCollection {
   name: string;
   color?: string;
   parentId?: string;
@@ -29,7 +29,7 @@ export interface NewCollection {
 }
 
 /** The fields that are given are written, a null too. */
-export type CollectionChange = Partial<Record<"name" | "color" | "parentId", unknown>> & {
+type CollectionChange = Partial<Record<"name" | "color" | "parentId", unknown>> & {
   rules?: unknown[];
   pinned?: boolean;
 };

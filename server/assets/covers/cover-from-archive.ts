@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
-import type { AssetFileEntry, ThinAssetRecord } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { type ArchiveMember, refusal } from "../../formats/preview-source.ts";
 import { getCachedZip } from "../../formats/zip-cache.ts";

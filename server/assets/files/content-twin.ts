@@ -9,7 +9,7 @@ import {
   LOCAL_FILE_FINGERPRINT_CHUNK,
 } from "../../files/local-file-identity.ts";
 
-export type ContentTwin = Pick<ModelRow, "id" | "name">;
+type ContentTwin = Pick<ModelRow, "id" | "name">;
 type Candidate = Pick<ModelRow, "id" | "name" | "folder" | "files">;
 
 /** The three samples of a fingerprint cover a file up to this size as a whole. */

@@ -5,7 +5,7 @@ import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { addFileToAsset, type FileServices } from "./new-file.ts";
 import { storedName } from "./stored-name.ts";
 
-export interface Attachment {
+interface Attachment {
   filename: string;
   content: Buffer;
   description?: string;

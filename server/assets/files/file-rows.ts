@@ -1,5 +1,5 @@
 import type { Database } from "better-sqlite3";
-import type { AssetFileEntry } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { type AssetPlace, createRowFinder } from "../../files/asset-files.ts";
 

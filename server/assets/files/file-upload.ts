@@ -7,7 +7,7 @@ import { findContentTwin } from "./content-twin.ts";
 import { addFileToAsset, type FileServices } from "./new-file.ts";
 import { storedName } from "./stored-name.ts";
 
-export interface UploadedFile {
+interface UploadedFile {
   filename: string;
   content: Buffer;
   description?: string;

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
 import type { Database } from "better-sqlite3";
-import type { AssetFileEntry, ThinAssetRecord } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
@@ -14,7 +15,7 @@ export interface FileServices extends Pick<AssetServices, "getModelById" | "sync
   DIRS: { downloads: string };
 }
 
-export interface NewFile {
+interface NewFile {
   name: string;
   /** Where it was downloaded from: an entry of the asset that names the same address gets the file. */
   url: string | null;
@@ -29,7 +30,7 @@ export interface NewFile {
 }
 
 /** Writes the whole file to a path. */
-export type WriteFile = (path: string) => void;
+type WriteFile = (path: string) => void;
 
 /** Adds a file to an asset as it is now. The file, its entry and its row appear together or not at all. */
 export function addFileToAsset(services: FileServices, assetId: string, file: NewFile) {

@@ -1,6 +1,7 @@
 import { closeSync, openSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
-import type { AssetFileEntry, ThinAssetRecord } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
 import { isWithin } from "../../files/contained-path.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";

@@ -1,4 +1,4 @@
-import type { AssetFileEntry } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 
 /** The file that an asset's fingerprint belongs to: its first that lies on a disk, for members of an archive that one. */
 export function primaryEntry(files: readonly AssetFileEntry[]): AssetFileEntry | undefined {

@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
-import type { AssetFileEntry, ThinAssetRecord } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { findOwnFile, isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { replaceFile } from "../../files/replace-file.ts";

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { writeFileSync } from "node:fs";
-import type { AssetFileEntry, ThinAssetRecord } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
 import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
@@ -9,7 +10,7 @@ import { refusal } from "../../formats/preview-source.ts";
 import type { FileServices } from "./new-file.ts";
 import { plainStoredName } from "./stored-name.ts";
 
-export interface SplitRequest {
+interface SplitRequest {
   /** The package's path in the downloads folder; without it the asset's first 3MF file is taken. */
   relPath?: unknown;
   /** The part to split off; without it all are. */

@@ -1,23 +1,8 @@
 import type { Database } from "better-sqlite3";
+import type { LibraryStats } from "../../../common/library-figures.ts";
+import { HAS_FILE_ROW } from "../../db/model-filter-query.ts";
 import { appendSmartRules } from "../../db/smart-rules.ts";
 import { createTurnTaking } from "../../db/turn-taking.ts";
-
-export interface LibraryStats {
-  total: number;
-  printed: number;
-  withFiles: number;
-  trashCnt: number;
-  inboxCnt: number;
-  colCount: number;
-  sources: { source: string | null; cnt: number }[];
-  /** The most frequent ones, as the assets' own lists spell them. */
-  tags: { tag: string; cnt: number }[];
-  /** By the id of the collection, as are the smart ones. */
-  collectionCounts: Record<string, number>;
-  smartCounts: Record<string, number>;
-  /** The assets added in the last seven days. */
-  recentCnt: number;
-}
 
 const KEPT_FOR_MS = 5000;
 const RECENT_MS = 7 * 86_400_000;
@@ -43,7 +28,7 @@ async function countAll(db: Database): Promise<LibraryStats> {
   return {
     total: countLive(db, "1"),
     printed: countLive(db, "printCount > 0"),
-    withFiles: countLive(db, "EXISTS (SELECT 1 FROM model_files WHERE modelId = models.id)"),
+    withFiles: countLive(db, HAS_FILE_ROW),
     trashCnt: readNumber(db, "SELECT COUNT(*) FROM models WHERE deleted = 1"),
     // The index holds all but the active ones, and is only used when the query says so too.
     inboxCnt: countLive(db, "inbox_status = 'inbox' AND inbox_status != 'active'"),

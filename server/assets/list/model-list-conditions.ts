@@ -1,12 +1,14 @@
 import type { Database } from "better-sqlite3";
+import type { LibraryFacets } from "../../../common/library-figures.ts";
 import { sanitizeFts } from "../../db/full-text-query.ts";
-import type { FacetScopes, ModelFacets } from "../../db/model-facets.ts";
+import type { FacetScopes } from "../../db/model-facets.ts";
 import {
   appendAssetTypeFilter,
   appendCoverStateFilter,
   appendFileFormatFilter,
   appendFileStateFilter,
   appendSourceFilter,
+  HAS_FILE_ROW,
   normalizeMultiValue,
   placeholders,
 } from "../../db/model-filter-query.ts";
@@ -31,7 +33,7 @@ const STORAGE_MODES = ["copy", "index", "managed", "external", "staged-download"
 const BUILT_IN_COLLECTIONS: Record<string, string> = {
   unprinted: "models.printCount = 0",
   printed: "models.printCount > 0",
-  nofiles: "NOT EXISTS (SELECT 1 FROM model_files WHERE modelId = models.id)",
+  nofiles: `NOT ${HAS_FILE_ROW}`,
 };
 
 /** The trigram index finds nothing shorter, and most Chinese words are. */
@@ -50,10 +52,11 @@ const FILTERS: Record<string, (to: Conditions, value: unknown, db: Database) => 
     const status = firstText(value);
     if (status) add(to, "models.status = ?", Number.parseInt(status, 10) || 2);
   },
-  inbox_status(to, value) {
-    const status = firstText(value);
-    if (INBOX_STATES.includes(status)) add(to, "models.inbox_status = ?", status);
-  },
+  inbox_status: (to, value) =>
+    addInboxStates(
+      to,
+      [firstText(value)].filter((state) => INBOX_STATES.includes(state)),
+    ),
   rating(to, value) {
     const rating = Number.parseInt(firstText(value), 10);
     if (!Number.isNaN(rating)) add(to, "models.rating >= ?", rating);
@@ -96,14 +99,14 @@ const FILTERS: Record<string, (to: Conditions, value: unknown, db: Database) => 
     const states = allowedValues(value, ["favorite", "not_favorite"]);
     if (states.length === 1) add(to, "COALESCE(models.isFavorite, 0) = ?", states[0] === "favorite" ? 1 : 0);
   },
-  inbox_any: (to, value) => addOneOf(to, "models.inbox_status", allowedValues(value, INBOX_STATES)),
+  inbox_any: (to, value) => addInboxStates(to, allowedValues(value, INBOX_STATES)),
   analysis_any: (to, value) => addOneOf(to, "models.analysis_status", allowedValues(value, ANALYSIS_STATES)),
   preview_any: (to, value) => addOneOf(to, "models.preview_status", allowedValues(value, PREVIEW_STATES)),
   storage_mode: (to, value) => addOneOf(to, "models.storageMode", allowedValues(value, STORAGE_MODES)),
   cover_state: ({ conds }, value) => appendCoverStateFilter(conds, value),
 };
 
-const FACET_FILTERS: Record<keyof ModelFacets, (to: Conditions, query: ModelListQuery) => void> = {
+const FACET_FILTERS: Record<keyof LibraryFacets, (to: Conditions, query: ModelListQuery) => void> = {
   sources: ({ conds, params }, query) => appendSourceFilter(conds, params, query.source),
   assetTypes: ({ conds, params }, query) => appendAssetTypeFilter(conds, params, query.asset_type),
   fileFormats: ({ conds, params }, query) => appendFileFormatFilter(conds, params, query.file_format),
@@ -118,7 +121,7 @@ export function readListScopes(db: Database, query: ModelListQuery): { matching:
   const base: Conditions = { conds: [], params: [] };
   for (const [key, filter] of Object.entries(FILTERS)) filter(base, query[key], db);
 
-  const scopeWithout = (left?: keyof ModelFacets): Scope => {
+  const scopeWithout = (left?: keyof LibraryFacets): Scope => {
     const conditions = { conds: [...base.conds], params: [...base.params] };
     for (const [facet, filter] of Object.entries(FACET_FILTERS)) {
       if (facet !== left) filter(conditions, query);
@@ -128,7 +131,7 @@ export function readListScopes(db: Database, query: ModelListQuery): { matching:
     return {
       where: `WHERE ${conditions.conds.join(" AND ")}`,
       params: conditions.params,
-      allBut: isWholeLibrary ? { where: "WHERE models.deleted = 1" } : undefined,
+      allBut: isWholeLibrary ? { where: "WHERE models.deleted > 0" } : undefined,
     };
   };
   return {
@@ -212,6 +215,12 @@ function add(to: Conditions, condition: string, ...values: unknown[]): void {
 
 function addOneOf(to: Conditions, expression: string, values: readonly (string | number)[]): void {
   if (values.length > 0) add(to, `${expression} IN (${placeholders(values)})`, ...values);
+}
+
+/** Nearly all assets are active. The index holds the others only, and SQLite has to be told that they are enough. */
+function addInboxStates(to: Conditions, states: readonly string[]): void {
+  addOneOf(to, "models.inbox_status", states);
+  if (states.length > 0 && !states.includes("active")) add(to, "models.inbox_status != 'active'");
 }
 
 function allowedValues(value: unknown, allowed: readonly string[]): string[] {

@@ -12,7 +12,8 @@ function openFilledLibrary() {
   db.exec(`
     INSERT INTO collections (id, name, type, rules) VALUES
       ('shelf', 'Shelf', 'normal', '[]'),
-      ('smart', 'Smart', 'smart', '[{"field":"tag","op":"has","value":"dragon"},{"field":"rating","op":"lte","value":"4"}]')
+      ('smart', 'Smart', 'smart', '[{"field":"tag","op":"has","value":"dragon"},{"field":"rating","op":"lte","value":"4"}]'),
+      ('inches', 'Inches', 'smart', '[{"field":"tag","op":"has","value":"8\\" ring"}]')
   `);
   addAsset(db, {
     id: "dragon",
@@ -32,7 +33,7 @@ function openFilledLibrary() {
     id: "cat",
     name: "招财猫",
     notes: "brings 100% luck",
-    tags: ["castle"],
+    tags: ["castle", '8" ring'],
     rating: 5,
     printCount: 2,
     isFavorite: true,
@@ -62,6 +63,7 @@ const QUERIES: [query: Record<string, string | string[]>, found: string[]][] = [
   [{ collection: "shelf" }, ["dragon"]],
   [{ project_any: "shelf" }, ["dragon", "cat"]],
   [{ collection: "smart" }, ["dragon"]],
+  [{ collection: "inches" }, ["cat"]],
   [{ collection: "printed" }, ["cat"]],
   [{ collection: "unprinted", rating: "1" }, ["dragon"]],
   [{ collection: "nofiles" }, ["photo", "old"]],

@@ -1,8 +1,9 @@
 import type { Database } from "better-sqlite3";
+import type { LibraryFacets, ScopeSummary } from "../../../common/library-figures.ts";
 import { type AssetRecord, type ModelRow, rowToModel } from "../../db/asset-record.ts";
-import { type ModelFacets, readModelFacets } from "../../db/model-facets.ts";
+import { readModelFacets } from "../../db/model-facets.ts";
 import { registerModelFilters } from "../../db/model-filter-query.ts";
-import { type ModelScopeSummary, readModelScopeSummary } from "../../db/model-scope-summary.ts";
+import { readModelScopeSummary } from "../../db/model-scope-summary.ts";
 import { createCensusTaker, type Scope } from "../../db/scope-census.ts";
 import { firstText, type ModelListQuery, readListScopes } from "./model-list-conditions.ts";
 
@@ -11,8 +12,8 @@ export interface ModelListResult {
   total: number;
   page: number;
   pages: number;
-  summary: ModelScopeSummary;
-  facets: ModelFacets;
+  summary: ScopeSummary;
+  facets: LibraryFacets;
 }
 
 const DEFAULT_LIMIT = 48;

@@ -1,7 +1,8 @@
 import { existsSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
-import { type AssetFileEntry, type ModelRow, parseArr } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { isWithin } from "../../files/contained-path.ts";
 import { type RepairTally, repairAssets } from "./repair-tally.ts";

@@ -1,9 +1,10 @@
 import type { Database } from "better-sqlite3";
-import type { AssetFileEntry, ModelRow } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { ModelRow } from "../../db/asset-record.ts";
 import { findOwnFile } from "../../files/asset-files.ts";
 import { forEachAsset } from "../library-walk.ts";
 
-export type DeadLink = Pick<ModelRow, "id" | "name" | "code" | "folder">;
+type DeadLink = Pick<ModelRow, "id" | "name" | "code" | "folder">;
 
 /** The assets that lack one of their downloaded files. */
 export async function listDeadLinks({ db, DIRS }: { db: Database; DIRS: { downloads: string } }): Promise<DeadLink[]> {

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import type { AssetFileEntry, ModelRow } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { ModelRow } from "../../db/asset-record.ts";
 import { findFileToRead } from "../../files/asset-files.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { sourcePathHash } from "../../files/source-path-hash.ts";

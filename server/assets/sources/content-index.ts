@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { hashLocalFileContent } from "../../files/local-file-identity.ts";
 
 /** The paths of all files that have a content, by its SHA-256. */
-export type ContentIndex = ReadonlyMap<string, readonly string[]>;
+type ContentIndex = ReadonlyMap<string, readonly string[]>;
 
 const MAX_HASHED_BYTES = 500 * 1024 * 1024;
 

@@ -5,7 +5,7 @@ import { forEachAsset } from "../library-walk.ts";
 import { type LibraryFolders, usedFiles } from "../places/asset-places.ts";
 
 /** The ids of the assets that list a file, by its path. */
-export type FileUsers = Map<string, Set<string>>;
+type FileUsers = Map<string, Set<string>>;
 
 /** Looks at the whole library, assets in the trash and older versions of files included. */
 export async function collectFileUsers(

@@ -1,5 +1,6 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
-import { type AssetFileEntry, parseArr } from "../../db/asset-record.ts";
+import { parseArr } from "../../db/asset-record.ts";
 import { type AssetPlace, findOwnFile } from "../../files/asset-files.ts";
 
 /** As much of an asset as tells which files the library keeps for it, and where. */

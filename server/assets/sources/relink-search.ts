@@ -20,7 +20,7 @@ export interface FoundSource {
   score: number;
 }
 
-export interface FolderScan {
+interface FolderScan {
   files: ScannedFile[];
   /** Whether the folder holds more than was looked at. */
   truncated: boolean;

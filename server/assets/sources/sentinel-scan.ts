@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { relative, sep } from "node:path";
 import type { Database } from "better-sqlite3";
-import { type AssetFileEntry, type ModelRow, parseArr } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { isManagedFolder } from "../../files/asset-files.ts";
 import { forEachAsset } from "../library-walk.ts";
 import { noteFoundFolder } from "../places/found-folder.ts";

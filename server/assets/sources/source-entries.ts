@@ -1,6 +1,7 @@
 import { basename, isAbsolute, relative, resolve, sep } from "node:path";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
-import { type AssetFileEntry, type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { isWithin } from "../../files/contained-path.ts";
 
 /** As much of an asset as tells where its sources lie. */

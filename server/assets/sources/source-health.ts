@@ -10,8 +10,7 @@ export const SOURCE_HEALTH_CONTRACT = "plivora.source-health.v1";
 /** An asset whose files may stay where the user keeps them. */
 export type IndexedAsset = SourcedAsset & Pick<ModelRow, "storageMode" | "fileHash">;
 
-export type SourceVerdict =
-  "managed" | "invalid_reference" | "offline" | "inaccessible" | "missing" | "changed" | "healthy";
+type SourceVerdict = "managed" | "invalid_reference" | "offline" | "inaccessible" | "missing" | "changed" | "healthy";
 type FileStatus = "available" | "changed" | "missing" | "inaccessible" | "invalid_reference";
 
 interface CheckedFile {

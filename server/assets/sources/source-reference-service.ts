@@ -24,7 +24,7 @@ export interface RelinkResult {
 }
 
 /** Watches over the files that stay where the user keeps them. Each function answers null when no live asset has the id. */
-export interface SourceReferenceService {
+interface SourceReferenceService {
   /** Notes in the asset what it finds. */
   check(modelId: string, actor?: EventActor): Promise<({ modelId: string } & SourceHealthReport) | null>;
   /** Looks for moved sources in a folder; what it finds can be confirmed for ten minutes. */

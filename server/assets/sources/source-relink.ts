@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { basename, isAbsolute, relative, resolve } from "node:path";
-import type { AssetFileEntry } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { type FoundSource, findSources, type MatchMethod, scanFolder } from "./relink-search.ts";
 import {

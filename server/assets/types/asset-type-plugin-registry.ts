@@ -3,7 +3,7 @@ import { BUILTIN_ASSET_TYPE_PLUGINS } from "./builtin-asset-type-plugins.ts";
 
 type PluginInput = Omit<IAssetTypePlugin, "name"> & { name?: string };
 
-export interface DetectedAssetType {
+interface DetectedAssetType {
   type: string;
   confidence: number;
   plugin: IAssetTypePlugin | null;

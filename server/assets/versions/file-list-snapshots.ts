@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
-import { type AssetFileEntry, type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 
 /** The named copies of an asset's file list, the oldest first; null for an asset that is gone or in the trash. */

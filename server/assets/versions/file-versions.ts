@@ -1,8 +1,9 @@
 import { existsSync, writeFileSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { extToFileType } from "../../../common/asset-types.ts";
-import type { AssetFileEntry, ThinAssetRecord } from "../../db/asset-record.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
@@ -12,7 +13,7 @@ import { type FileServices, storeWithRows } from "../files/new-file.ts";
 import { fingerprintAfter } from "../files/primary-file.ts";
 import { storedName } from "../files/stored-name.ts";
 
-export interface NewVersion {
+interface NewVersion {
   content: Buffer;
   /** The name of the old version unless it is given. */
   filename?: string;

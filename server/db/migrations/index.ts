@@ -10,7 +10,7 @@ import * as logs from "./logs.ts";
 import * as plugins from "./plugins.ts";
 import * as workers from "./workers.ts";
 
-export interface Migration {
+interface Migration {
   version: number;
   name: string;
   up(db: Database): void;

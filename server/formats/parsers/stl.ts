@@ -1,5 +1,5 @@
 import { readFileSync, statSync } from "node:fs";
-import { createMeshMeasure } from "../mesh-measure.ts";
+import { measureMesh } from "../mesh-measure.ts";
 import type { Finding, Properties } from "../recognition.ts";
 import { openBinaryStl, STL_HEADER_BYTES } from "../stl-reader.ts";
 import { decodeUtf8 } from "../utf8-text.ts";
@@ -24,13 +24,7 @@ export function analyzeStl(filePath: string): Finding {
 function analyzeBinaryStl(bytes: Buffer): Finding | null {
   const stl = openBinaryStl(bytes);
   if (stl.triangles === 0 || stl.triangles > MAX_TRIANGLES || bytes.length !== stl.expectedBytes) return null;
-  const measure = createMeshMeasure({ degenerateBelow: SMALLEST_CROSS_SQUARED });
-  const corners = new Float64Array(9);
-  for (let index = 0; index < stl.triangles; index++) {
-    stl.readCorners(index, corners);
-    measure.add(corners);
-  }
-  const { min, max, volumeCm3, degenerateTriangles } = measure.result();
+  const { min, max, volumeCm3, degenerateTriangles } = measureMesh(stl, { degenerateBelow: SMALLEST_CROSS_SQUARED });
   // Every coordinate goes into the volume, and finite ones are too small to make it infinite.
   if (!Number.isFinite(volumeCm3)) return invalidStl("non_finite_coordinate");
   return validStl("extension_binary_exact_length", "stl_binary", {

@@ -15,7 +15,7 @@ const RESERVED_DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
  */
 export type PathReservations = Map<string, string>;
 
-export interface ManagedPath {
+interface ManagedPath {
   /** Below the asset's folder, in the platform's form. */
   relativePath: string;
   /** Where the file lies below the unit's source root. */

@@ -61,7 +61,7 @@ export interface FolderClaim {
   release(): void;
 }
 
-export type FolderClaimAnswer =
+type FolderClaimAnswer =
   | { claim: FolderClaim; running?: undefined }
   /** Somebody else's job is importing the folder. */
   | { claim?: undefined; running: { jobId: string; job: FolderImportJob } };

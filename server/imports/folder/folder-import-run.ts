@@ -25,7 +25,7 @@ export interface FolderImportServices extends FolderLibrary {
 }
 
 /** A folder import that has been planned and recorded. */
-export interface FolderImport extends FolderOutcomes {
+interface FolderImport extends FolderOutcomes {
   jobId: string;
   taskId: number;
   job: FolderImportJob;

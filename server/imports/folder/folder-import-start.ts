@@ -35,7 +35,7 @@ export interface StartedFolderImport {
   planVersion: typeof IMPORT_PLAN_CONTRACT;
 }
 
-export type FolderImportAnswer =
+type FolderImportAnswer =
   | StartedFolderImport
   | { jobId: string; alreadyRunning: true; totalGroups: number }
   /** Nothing has begun: the user is to say what the projects are. */

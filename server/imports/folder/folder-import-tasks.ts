@@ -3,7 +3,7 @@ import { IMPORT_RECEIPT_CONTRACT, type ImportPlan } from "../../../common/import
 import type { FolderImportProgress, FolderImportSummary } from "./folder-import-jobs.ts";
 
 /** How a folder import has ended, as its row keeps it. */
-export interface FolderImportEnd {
+interface FolderImportEnd {
   status: "done" | "cancelled" | "failed";
   /** `total` is the number of unit results. */
   result: FolderImportSummary & { total: number; cancelReason?: string | null };

@@ -28,7 +28,7 @@ export const ROOT_PROJECT_GROUP = "::plivora-root-project::";
  */
 export type FolderGroups = Map<string | null, string[]>;
 
-export interface UnrecognizedFile {
+interface UnrecognizedFile {
   fullPath: string;
   /** Below the chosen folder, with forward slashes. */
   relativePath: string;

@@ -17,7 +17,7 @@ import { analyzeProjectPackage, type PackageAnalysis } from "./project-package-s
 import { decideFolderUnit, type FolderUnitDecision } from "./unit-decision.ts";
 
 /** What would become of one unit. */
-export interface PreviewEntry
+interface PreviewEntry
   extends Pick<
     FolderUnitDecision,
     "decision" | "reason" | "originalDecision" | "originalReason" | "decisionKey" | "userDecision"
@@ -35,7 +35,7 @@ export interface PreviewEntry
 }
 
 /** Something that would stay out; or the folder itself, when there is nothing in it. */
-export interface IgnoredEntry extends Omit<IgnoredUnit, "path" | "reason"> {
+interface IgnoredEntry extends Omit<IgnoredUnit, "path" | "reason"> {
   path?: string;
   isDuplicate?: false;
   decision: "ignored";

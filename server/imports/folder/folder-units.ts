@@ -6,7 +6,7 @@ import { extensionOf, type FolderGroups, ROOT_PROJECT_GROUP } from "./folder-inv
 import { parseFilenameMetadata, type UnitName } from "./unit-name.ts";
 
 /** Files that become one asset together. */
-export interface ImportUnit {
+interface ImportUnit {
   /** Null for a file that stands for itself. */
   projectName: string | null;
   /** At least one; the first is the unit's primary file. */

@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { type AssetType, extToFileType } from "../../../common/asset-types.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
+import { leadingType } from "../../assets/types/leading-type.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import type { FolderUnitDecision } from "./unit-decision.ts";
@@ -20,19 +21,8 @@ interface UnitAsset extends UnitFiles {
   collectionId: string | null;
 }
 
-/** Of the types of an asset's files, the one that stands first here names the asset's. */
-const TYPE_PRIORITY: readonly AssetType[] = [
-  "3d_model",
-  "video",
-  "audio",
-  "document",
-  "spreadsheet",
-  "image",
-  "archive",
-];
-
 export function assetTypeOf(entries: readonly UnitFileEntry[]): AssetType {
-  return TYPE_PRIORITY.find((type) => entries.some((entry) => entry.type === type)) ?? "other";
+  return leadingType(entries.map(({ type }) => type));
 }
 
 /** Writes all rows of a new asset. Due within the transaction that brings its files into place. */

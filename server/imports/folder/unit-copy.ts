@@ -13,7 +13,7 @@ import { read3mfDescription, type ThreeMfDescription } from "./threemf-descripti
 import { isTooLargeToPreview, type PassCheckPoint, type UnitFileEntry, type UnitFiles } from "./unit-files.ts";
 
 /** Where the files of a new asset go. */
-export interface AssetPlace {
+interface AssetPlace {
   id: string;
   /** The name of the asset's folder. */
   folder: string;

@@ -8,7 +8,7 @@ import type { FolderUnit } from "./folder-units.ts";
 import { comparablePath } from "./portable-path.ts";
 import { findVerifiedContentMatch } from "./verified-content-match.ts";
 
-export type DuplicateChoice = "keep_both" | "reuse_existing";
+type DuplicateChoice = "keep_both" | "reuse_existing";
 
 export interface FolderUnitDecision {
   /** "create" makes an asset, "reused" leaves it at `existing`, and "review" waits for the user. */

@@ -1,4 +1,4 @@
-import type { AssetFileEntry } from "../../db/asset-record.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { MAX_INLINE_ARCHIVE_INSPECTION_BYTES } from "./cover-choice.ts";
 import { extensionOf } from "./folder-inventory.ts";
 import type { ThreeMfDescription } from "./threemf-description.ts";

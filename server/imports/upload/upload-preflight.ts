@@ -14,7 +14,7 @@ interface FileOutcome extends Pick<UploadDecision, "decision" | "existingId" | "
   bytes: number;
 }
 
-export interface UploadPreflight {
+interface UploadPreflight {
   preflight: ImportPreflight;
   targetCollection: TargetCollection | null;
   fileOutcomes: FileOutcome[];

@@ -35,7 +35,7 @@ export interface WatchBatchResult {
   collectionId?: string | null;
 }
 
-export interface WatchFolderOptions {
+interface WatchFolderOptions {
   /** The list of folders is kept in this file, in the library's own folder. */
   statePath: string;
   /** Imports a batch. When it fails, it gets the same files again at the next poll. */
@@ -45,8 +45,6 @@ export interface WatchFolderOptions {
   intervalMs?: number;
   maximumFiles?: number;
 }
-
-export type WatchFolderService = ReturnType<typeof createWatchFolderService>;
 
 /** A folder, and what the polls have seen of it since the program started. */
 interface Watch {

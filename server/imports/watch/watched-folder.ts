@@ -4,7 +4,7 @@ import { isPlainRecord } from "../../../common/exact-record.ts";
 import { readJsonFile, writeJsonFile } from "../../files/json-file.ts";
 import type { FileState, WatchInventory } from "./watch-inventory.ts";
 
-export type WatchStatus = "watching" | "settling" | "importing" | "paused" | "error";
+type WatchStatus = "watching" | "settling" | "importing" | "paused" | "error";
 
 /** What the page gets to see of a watched folder: not where it lies. */
 export interface PublicWatchFolder {

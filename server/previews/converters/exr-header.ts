@@ -1,4 +1,4 @@
-export interface ExrField {
+interface ExrField {
   name: string;
   type: string;
   /** Where its value begins. */

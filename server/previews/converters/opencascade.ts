@@ -13,7 +13,7 @@ export interface Shape extends Native {
   Orientation_1(): unknown;
 }
 
-export interface Point extends Native {
+interface Point extends Native {
   X(): number;
   Y(): number;
   Z(): number;

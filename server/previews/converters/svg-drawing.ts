@@ -7,7 +7,7 @@ export interface Box {
 }
 
 /** Elements that are drawn alike. */
-export interface StrokeGroup {
+interface StrokeGroup {
   attributes: string;
   elements: readonly string[];
 }

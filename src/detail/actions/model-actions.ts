@@ -9,7 +9,7 @@ import { disableDuring } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { bindVersionButtons } from "../files/file-list-versions.ts";
 import { type AnalysisResult, renderAnalysisPanel } from "../info/analysis-panel.ts";
-import { detailApp, findDetailAsset, updateAssetRecord } from "../panel/shown-asset.ts";
+import { detailApp, findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
 import { openSlicerPopup } from "../slicer/slicer-popup.ts";
 import { initAssetKits } from "./asset-kits.ts";
 

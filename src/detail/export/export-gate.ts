@@ -1,7 +1,7 @@
 import type { Asset } from "../../shell/library-records.ts";
 
 /** Checks a product before its package is written; false cancels the export. */
-export type ExportGate = (product: Asset) => Promise<boolean>;
+type ExportGate = (product: Asset) => Promise<boolean>;
 
 let gate: ExportGate | null = null;
 

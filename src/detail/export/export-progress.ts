@@ -1,6 +1,6 @@
 import type { ExportedItem, ExportReceipt } from "../../shell/desktop-bridge.ts";
 import { formatSize } from "../../shell/display-values.ts";
-import { byId, el } from "../../shell/element.ts";
+import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 
@@ -35,14 +35,13 @@ export function drawExportProgress(record: ExportProgress): void {
   showFailures((record.items ?? []).filter((item) => item.status === "failed"));
   const cancel = byId<HTMLButtonElement>("export-cancel-btn");
   if (cancel) cancel.disabled = !isRunning;
-  showButton("export-cancel-btn", isRunning);
-  showButton("export-open-btn", !isRunning && Boolean(destination));
-  showButton("export-dismiss-btn", !isRunning);
+  setHidden("export-cancel-btn", !isRunning);
+  setHidden("export-open-btn", isRunning || !destination);
+  setHidden("export-dismiss-btn", isRunning);
 }
 
 export function showExportPanel(isShown: boolean): void {
-  const panel = byId("export-progress-panel");
-  if (panel) panel.hidden = !isShown;
+  setHidden("export-progress-panel", !isShown);
 }
 
 export function toastExportReceipt(receipt: ExportProgress): void {
@@ -90,15 +89,9 @@ function showBar(percent: number, isIndeterminate: boolean): void {
 }
 
 function showFailures(failed: readonly ExportedItem[]): void {
-  const details = byId("export-failures");
-  if (details) details.hidden = failed.length === 0;
+  setHidden("export-failures", failed.length === 0);
   const lines = failed.slice(0, MAX_LISTED_FAILURES).map((item) => {
     return el("li", {}, `${item.assetName} / ${item.fileName}: ${failureReason(item)}`);
   });
   byId("export-failure-list")?.replaceChildren(...lines);
-}
-
-function showButton(id: string, isShown: boolean): void {
-  const button = byId(id);
-  if (button) button.hidden = !isShown;
 }

@@ -1,4 +1,5 @@
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { Asset } from "../../shell/library-records.ts";
 
 export type ExportScope = "asset" | "selection" | "collection";
 
@@ -43,6 +44,6 @@ export function exportAssetRecord(asset: Asset) {
   };
 }
 
-function exportableFiles({ files = [] }: Asset): AssetFile[] {
+function exportableFiles({ files = [] }: Asset): AssetFileEntry[] {
   return files.filter((file) => file.downloaded && file.localName);
 }

@@ -6,7 +6,7 @@ import { translate } from "../../shell/i18n.ts";
 import type { Asset, Collection } from "../../shell/library-records.ts";
 import { disableDuring } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
-import { findDetailAsset } from "../panel/shown-asset.ts";
+import { findDetailAsset } from "../shown-asset.ts";
 import { confirmExport } from "./export-confirmation.ts";
 import { openExportOptions } from "./export-options.ts";
 import { type ExportProgress, showExportFailure } from "./export-progress.ts";

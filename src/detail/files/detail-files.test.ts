@@ -3,7 +3,7 @@ import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
 import type { Asset } from "../../shell/library-records.ts";
-import { connectDetail } from "../panel/shown-asset.ts";
+import { connectDetail } from "../shown-asset.ts";
 import { renderFiles } from "./detail-files.ts";
 import { renderGallery } from "./detail-gallery.ts";
 import { renderModelFileStrip } from "./model-file-strip.ts";

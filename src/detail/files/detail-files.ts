@@ -1,3 +1,4 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { splitThreeMf } from "../../preview/threemf-split.ts";
 import { managedFolder } from "../../shell/asset-addresses.ts";
 import { fileTypeIconName } from "../../shell/asset-icons.ts";
@@ -7,8 +8,7 @@ import { formatBytes } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
-import { onFileAdded } from "../panel/shown-asset.ts";
+import type { Asset } from "../../shell/library-records.ts";
 import {
   fileDisplayName,
   fileDisplayPath,
@@ -17,7 +17,8 @@ import {
   isDotUnderscoreName,
   isLocalFile,
   type LocalFile,
-} from "./asset-files.ts";
+} from "../asset-files.ts";
+import { onFileAdded } from "../shown-asset.ts";
 import { dragAssetFile, preExtractEntry } from "./file-drag.ts";
 import { previewAssetFile } from "./file-preview.ts";
 import { downloadRemoteFile } from "./remote-download.ts";
@@ -33,7 +34,7 @@ export function renderFiles(asset: Asset): void {
   );
 }
 
-function createFileRow(asset: Asset, file: AssetFile): HTMLElement {
+function createFileRow(asset: Asset, file: AssetFileEntry): HTMLElement {
   const name = fileDisplayName(file);
   const isHere = isLocalFile(file) || isArchiveEntry(file);
   const action = createAction(asset, file);
@@ -59,13 +60,13 @@ function createFileRow(asset: Asset, file: AssetFile): HTMLElement {
   return row;
 }
 
-function describeFile(file: AssetFile): string {
+function describeFile(file: AssetFileEntry): string {
   if (isLocalFile(file)) return formatBytes(file.size);
   if (isArchiveEntry(file)) return [formatBytes(file.size), "ZIP"].filter(Boolean).join(" · ");
   return translate("detail.notDownloaded");
 }
 
-function createAction(asset: Asset, file: AssetFile): HTMLButtonElement | null {
+function createAction(asset: Asset, file: AssetFileEntry): HTMLButtonElement | null {
   if (!file.downloaded && file.url) {
     const button = el("button", { type: "button", className: "btn btn-small action" }, translate("detail.downloadBtn"));
     button.addEventListener("click", () => void downloadRemoteFile(asset.id, file, button));
@@ -78,7 +79,7 @@ function createAction(asset: Asset, file: AssetFile): HTMLButtonElement | null {
   return button;
 }
 
-function canSplit(file: AssetFile): file is LocalFile {
+function canSplit(file: AssetFileEntry): file is LocalFile {
   return isLocalFile(file) && fileExtension(file) === "3mf";
 }
 
@@ -97,7 +98,7 @@ function selectRow(row: HTMLElement): void {
   row.classList.add("selected");
 }
 
-function dragRow(event: DragEvent, asset: Asset, file: AssetFile): void {
+function dragRow(event: DragEvent, asset: Asset, file: AssetFileEntry): void {
   if (isLocalFile(file)) console.info("[Drag] local file:", file.localName, "folder:", managedFolder(asset));
   dragAssetFile(event, asset, file);
 }
@@ -105,7 +106,7 @@ function dragRow(event: DragEvent, asset: Asset, file: AssetFile): void {
 let forgetLastMenu = () => {};
 
 /** The desktop's own menu; a browser has none for files. */
-function openFileMenu(asset: Asset, file: AssetFile, split: () => void): void {
+function openFileMenu(asset: Asset, file: AssetFileEntry, split: () => void): void {
   const bridge = desktopBridge();
   if (!bridge?.popupFileMenu) return;
   forgetLastMenu();

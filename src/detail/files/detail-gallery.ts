@@ -1,3 +1,4 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { currentPreview } from "../../preview/current-preview.ts";
 import { offerDownload } from "../../preview/drag-out.ts";
 import { hideImageArea, showPicture, showPlaceholder } from "../../preview/image-area.ts";
@@ -5,9 +6,8 @@ import { showMediaPreview } from "../../preview/media-preview.ts";
 import { previewUrlExtension } from "../../preview/preview-address.ts";
 import { clearViewerObject, resetViewer } from "../../preview/viewer.ts";
 import { assetCoverUrl, imageFileUrl } from "../../shell/asset-addresses.ts";
-import { byId } from "../../shell/element.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
-import { onFileAdded, preferSlicerFile } from "../panel/shown-asset.ts";
+import { byId, setHidden } from "../../shell/element.ts";
+import type { Asset } from "../../shell/library-records.ts";
 import {
   fileDisplayName,
   fileDisplayPath,
@@ -15,7 +15,8 @@ import {
   filePreviewUrl,
   isArchiveEntry,
   isDotUnderscoreName,
-} from "./asset-files.ts";
+} from "../asset-files.ts";
+import { onFileAdded, preferSlicerFile } from "../shown-asset.ts";
 import { createFileCard } from "./file-cards.ts";
 import { dragEntry, preExtractEntry } from "./file-drag.ts";
 
@@ -33,8 +34,7 @@ onFileAdded(renderGallery);
 /** Shows the pictures of an asset, if it has any. */
 export function renderGallery(asset: Asset): void {
   const images = galleryImagesOf(asset);
-  const section = byId("images-section");
-  if (section) section.hidden = images.length === 0;
+  setHidden("images-section", images.length === 0);
   byId("image-gallery")?.replaceChildren(...images.map(createImageCard));
 }
 
@@ -62,7 +62,7 @@ function imageName(image: unknown): string {
   return url || localPath || name || "";
 }
 
-function isImageFile(file: AssetFile): boolean {
+function isImageFile(file: AssetFileEntry): boolean {
   return !isDotUnderscoreName(fileDisplayPath(file)) && IMAGE_FORMATS.has(fileExtension(file));
 }
 
@@ -89,8 +89,7 @@ function showImageInViewer(url: string): void {
   }
   resetViewer();
   clearViewerObject();
-  const dragButton = byId("ctrl-drag");
-  if (dragButton) dragButton.hidden = true;
+  setHidden("ctrl-drag", true);
   const { signal } = currentPreview();
   showPicture(url, () => !signal.aborted).catch(() => {
     if (signal.aborted) return;

@@ -7,7 +7,7 @@ import { showToast } from "../../shell/toast.ts";
  * shows is marked among them all.
  */
 
-export interface FileCard {
+interface FileCard {
   name: string;
   /** Stands where there is no picture. */
   label: string;

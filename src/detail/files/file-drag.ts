@@ -1,10 +1,11 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { dragArchiveEntryOut, dragFileOut } from "../../preview/drag-out.ts";
 import { managedFolder } from "../../shell/asset-addresses.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
-import { fileDisplayName, filePreviewUrl, isArchiveEntry, isLocalFile } from "./asset-files.ts";
+import { fileDisplayName, filePreviewUrl, isArchiveEntry, isLocalFile } from "../asset-files.ts";
 
 /*
  * Files of an asset that are dragged to other programs. Those inside archives have to be unpacked for that, which
@@ -14,7 +15,7 @@ import { fileDisplayName, filePreviewUrl, isArchiveEntry, isLocalFile } from "./
 const extractedEntryPaths = new Map<string, string>();
 const beingExtracted = new Set<string>();
 
-export function dragAssetFile(event: DragEvent, asset: Asset, file: AssetFile, mayUnpackNow = false): void {
+export function dragAssetFile(event: DragEvent, asset: Asset, file: AssetFileEntry, mayUnpackNow = false): void {
   if (isArchiveEntry(file)) dragEntry(event, file.archivePath, mayUnpackNow);
   else if (isLocalFile(file)) {
     const { localName } = file;

@@ -5,7 +5,7 @@ import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { showToast } from "../../shell/toast.ts";
-import { detailApp } from "../panel/shown-asset.ts";
+import { detailApp } from "../shown-asset.ts";
 
 /** A list of an asset's files as it once was. */
 interface FileListVersion {

@@ -1,13 +1,14 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { showMediaPreview } from "../../preview/media-preview.ts";
 import { loadModelPreviewWithCover } from "../../preview/viewer-cover.ts";
 import { downloadFileUrl } from "../../shell/asset-addresses.ts";
 import { viewable3dExtensions } from "../../shell/format-registry.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
-import { detailApp, findDetailAsset, preferSlicerFile } from "../panel/shown-asset.ts";
-import { fileExtension, filePreviewUrl, isLocalFile } from "./asset-files.ts";
+import type { Asset } from "../../shell/library-records.ts";
+import { fileExtension, filePreviewUrl, isLocalFile } from "../asset-files.ts";
+import { detailApp, findDetailAsset, preferSlicerFile } from "../shown-asset.ts";
 
 /** Shows a file of the open asset in the viewer; one that hasn't been downloaded can't be shown. */
-export function previewAssetFile(asset: Asset, file: AssetFile): void {
+export function previewAssetFile(asset: Asset, file: AssetFileEntry): void {
   preferSlicerFile(isLocalFile(file) ? file.localName : null);
   const url = filePreviewUrl(asset, file);
   if (!url) return;

@@ -1,10 +1,11 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { renderThumbnail } from "../../preview/thumb-renderer.ts";
 import { apiClient } from "../../shell/api.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { el } from "../../shell/element.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/library-records.ts";
 import { hashTextFnv1a } from "../../shell/text-hash.ts";
-import { fileDisplayName, fileExtension, fileKey, filePreviewUrl } from "./asset-files.ts";
+import { fileDisplayName, fileExtension, fileKey, filePreviewUrl } from "../asset-files.ts";
 import { sortIntoLanes } from "./thumbnail-lanes.ts";
 
 const RENDER_LIMIT_MS = 60_000;
@@ -24,12 +25,12 @@ export function fileThumbnailUrl(assetId: string, key: string): string {
 /** Draws and saves the thumbnails that don't exist yet; what was queued before is given up. */
 export async function queueFileThumbnails(
   asset: Asset,
-  files: readonly AssetFile[],
+  files: readonly AssetFileEntry[],
   onDrawn: (key: string, picture: string) => void,
 ): Promise<void> {
   cancelFileThumbnails();
   const { signal } = queue;
-  const draw = (file: AssetFile) => renderFileThumbnail(asset, file, signal, onDrawn);
+  const draw = (file: AssetFileEntry) => renderFileThumbnail(asset, file, signal, onDrawn);
   const { local, entries, large } = sortIntoLanes(files);
   await Promise.all([work(local), work(local), work(entries)]);
   for (const file of large) {
@@ -38,7 +39,7 @@ export async function queueFileThumbnails(
     await draw(file);
   }
 
-  async function work(lane: AssetFile[]): Promise<void> {
+  async function work(lane: AssetFileEntry[]): Promise<void> {
     while (lane.length > 0 && !signal.aborted) await draw(lane.shift()!);
   }
 }
@@ -51,7 +52,7 @@ export function cancelFileThumbnails(): void {
 
 async function renderFileThumbnail(
   asset: Asset,
-  file: AssetFile,
+  file: AssetFileEntry,
   signal: AbortSignal,
   onDrawn: (key: string, picture: string) => void,
 ): Promise<void> {
@@ -70,7 +71,7 @@ async function renderFileThumbnail(
   if (picture && !signal.aborted) onDrawn(key, picture);
 }
 
-async function drawInTime(asset: Asset, file: AssetFile, signal: AbortSignal): Promise<string | null> {
+async function drawInTime(asset: Asset, file: AssetFileEntry, signal: AbortSignal): Promise<string | null> {
   const limit = AbortSignal.any([signal, AbortSignal.timeout(RENDER_LIMIT_MS)]);
   const limitReached = new Promise<null>((resolve) => limit.addEventListener("abort", () => resolve(null)));
   const drawing = renderThumbnail(filePreviewUrl(asset, file)!, fileExtension(file), undefined, limit);
@@ -82,7 +83,7 @@ async function drawInTime(asset: Asset, file: AssetFile, signal: AbortSignal): P
   }
 }
 
-async function save({ id }: Asset, file: AssetFile, coverDataUrl: string): Promise<boolean> {
+async function save({ id }: Asset, file: AssetFileEntry, coverDataUrl: string): Promise<boolean> {
   try {
     await apiClient.patch(`/api/models/${encodeURIComponent(id)}/file-thumbnail`, {
       fileKey: fileKey(file),

@@ -8,7 +8,7 @@ import { normalizeExtension, viewable3dExtensions } from "../../shell/format-reg
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
-import { detailApp, findDetailAsset, noteAddedFile, preferSlicerFile } from "../panel/shown-asset.ts";
+import { detailApp, findDetailAsset, noteAddedFile, preferSlicerFile } from "../shown-asset.ts";
 
 interface UploadAnswer {
   success?: boolean;

@@ -1,7 +1,7 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { managedFolder } from "../../shell/asset-addresses.ts";
 import { byId } from "../../shell/element.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
-import { getPreferredSlicerFile, onFileAdded } from "../panel/shown-asset.ts";
+import type { Asset } from "../../shell/library-records.ts";
 import {
   fileDisplayName,
   fileExtension,
@@ -10,7 +10,8 @@ import {
   isArchiveEntry,
   isLocalFile,
   isModelFile,
-} from "./asset-files.ts";
+} from "../asset-files.ts";
+import { getPreferredSlicerFile, onFileAdded } from "../shown-asset.ts";
 import { createFileCard, showCardPicture } from "./file-cards.ts";
 import { dragAssetFile, preExtractEntry } from "./file-drag.ts";
 import { previewAssetFile } from "./file-preview.ts";
@@ -40,14 +41,14 @@ export function renderModelFileStrip(asset: Asset, isShown: boolean): void {
 }
 
 /** The file that was previewed last, else the one that the viewer begins with. */
-function chooseActive(files: readonly AssetFile[]): AssetFile | undefined {
+function chooseActive(files: readonly AssetFileEntry[]): AssetFileEntry | undefined {
   const local = files.filter(isLocalFile);
   return (
     local.find(({ localName }) => localName === getPreferredSlicerFile()) ?? local[0] ?? files.find(isArchiveEntry)
   );
 }
 
-function createModelFileCard(asset: Asset, file: AssetFile, isActive: boolean): HTMLElement {
+function createModelFileCard(asset: Asset, file: AssetFileEntry, isActive: boolean): HTMLElement {
   const card = createFileCard({
     name: fileDisplayName(file),
     label: fileExtension(file).toUpperCase(),
@@ -64,7 +65,7 @@ function createModelFileCard(asset: Asset, file: AssetFile, isActive: boolean): 
 }
 
 /** Its own thumbnail, else the picture that a 3MF file brings along. */
-function picturesOf(asset: Asset, file: AssetFile): string[] {
+function picturesOf(asset: Asset, file: AssetFileEntry): string[] {
   const key = fileKey(file);
   const own = key ? [fileThumbnailUrl(asset.id, key)] : [];
   if (!isLocalFile(file) || fileExtension(file) !== "3mf") return own;

@@ -1,6 +1,6 @@
 import { renderMedia } from "../../preview/render-media.ts";
 import { errorMessage, formatBytes } from "../../shell/display-values.ts";
-import { byId, el } from "../../shell/element.ts";
+import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import type { Asset } from "../../shell/library-records.ts";
@@ -38,8 +38,7 @@ export function closeFilePanel(): void {
 
 function showInPanel(shown: "file" | "asset"): void {
   byId("file-detail-view")?.classList.toggle("active", shown === "file");
-  const detail = byId("detail-view");
-  if (detail) detail.hidden = shown === "file";
+  setHidden("detail-view", shown === "file");
 }
 
 function showContent(asset: Asset, item: FolderItem, signal: AbortSignal): void {

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import type { AssetFile } from "../../shell/library-records.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { folderItemsOf } from "./folder-items.ts";
 
-const files: { file: AssetFile; item: object | null }[] = [
+const files: { file: AssetFileEntry; item: object | null }[] = [
   {
     file: { name: "Lid.STL", localName: "x 1.STL" },
     item: { type: "3d", url: "/downloads/box/x%201.STL", extension: "stl", name: "Lid.STL" },

@@ -1,7 +1,8 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { assetCoverUrl, downloadFileUrl, imageFileUrl } from "../../shell/asset-addresses.ts";
 import { normalizeExtension } from "../../shell/format-registry.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/library-records.ts";
 
 /** One card of the folder view. */
 export interface FolderItem {
@@ -11,7 +12,7 @@ export interface FolderItem {
   extension: string;
   name: string;
   /** What the asset knows of it; its cover and its own pictures are only names. */
-  file?: AssetFile;
+  file?: AssetFileEntry;
 }
 
 const MODEL_FORMATS: ReadonlySet<string> = new Set(["stl", "3mf", "obj", "ply", "gltf", "glb"]);
@@ -28,7 +29,7 @@ export function folderItemsOf(asset: Asset): FolderItem[] {
 }
 
 /** macOS puts a companion beside each file, whose name begins like this and which holds nothing to see. */
-export function isUsableFolderFile({ localName, name, archivePath }: AssetFile): boolean {
+export function isUsableFolderFile({ localName, name, archivePath }: AssetFileEntry): boolean {
   const path = localName || name || entryName(archivePath);
   const leafName = path.split(/[\\/]/).at(-1)!;
   return leafName !== "" && !leafName.startsWith("._");
@@ -39,7 +40,7 @@ function pictureItem(url: string, path: string, name = path): FolderItem {
 }
 
 /** Null for a file that is only known by its address elsewhere. */
-function fileItem(asset: Asset, file: AssetFile): FolderItem | null {
+function fileItem(asset: Asset, file: AssetFileEntry): FolderItem | null {
   const { localName, archivePath } = file;
   if (localName) {
     const extension = extensionOf(localName);

@@ -1,4 +1,4 @@
-import { byId } from "../../shell/element.ts";
+import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { bindRubberBand } from "../../shell/rubber-band.ts";
 import { grouped } from "../../texts/wording.ts";
@@ -39,8 +39,7 @@ export function initFolderRubberBand(): void {
 function updateFolderSelectionCount(): void {
   const cards = allCards();
   const count = cards.filter(isMarked).length;
-  const summary = byId("fg-sel-count");
-  if (summary) summary.hidden = count === 0;
+  setHidden("fg-sel-count", count === 0);
   byId("fg-sel-n")?.replaceChildren(grouped(count));
   const button = byId("fg-select-all-btn");
   if (!button) return;

@@ -1,5 +1,5 @@
 import { currentLocale } from "../../shell/date-texts.ts";
-import { byId, el } from "../../shell/element.ts";
+import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import type { Asset } from "../../shell/library-records.ts";
@@ -32,8 +32,7 @@ export function renderAnalysisPanel({ dimensions, volumeCm3, triangles, health }
 }
 
 export function hideAnalysisPanel(): void {
-  const section = byId("file-info-section");
-  if (section) section.hidden = true;
+  setHidden("file-info-section", true);
 }
 
 function describeHealth(health: Asset["health"]): HTMLElement {

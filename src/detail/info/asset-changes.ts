@@ -1,6 +1,6 @@
 import { apiClient } from "../../shell/api.ts";
 import type { Asset } from "../../shell/library-records.ts";
-import { findDetailAsset, updateAssetRecord } from "../panel/shown-asset.ts";
+import { findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
 
 type Change = Partial<Omit<Asset, "id">>;
 

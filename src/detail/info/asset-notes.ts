@@ -3,7 +3,7 @@ import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
-import { detailApp, findDetailAsset, updateAssetRecord } from "../panel/shown-asset.ts";
+import { detailApp, findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";
 
 const PAUSE_MS = 800;

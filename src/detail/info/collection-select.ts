@@ -5,7 +5,7 @@ import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
-import { detailApp, findDetailAsset } from "../panel/shown-asset.ts";
+import { detailApp, findDetailAsset } from "../shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";
 
 let getCollections: AppContext["getCollections"] = () => [];

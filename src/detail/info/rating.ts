@@ -2,7 +2,7 @@ import { createStarRow } from "../../library/marks/star-row.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import { byId } from "../../shell/element.ts";
 import type { Asset } from "../../shell/library-records.ts";
-import { detailApp, findDetailAsset } from "../panel/shown-asset.ts";
+import { detailApp, findDetailAsset } from "../shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";
 
 let redrawLibrary: AppContext["renderLibrary"] = () => {};

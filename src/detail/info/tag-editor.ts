@@ -3,7 +3,7 @@ import { compactList } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { icon } from "../../shell/icon-element.ts";
 import type { Asset } from "../../shell/library-records.ts";
-import { detailApp, findDetailAsset } from "../panel/shown-asset.ts";
+import { detailApp, findDetailAsset } from "../shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";
 
 let redrawLibrary: AppContext["renderLibrary"] = () => {};

@@ -1,3 +1,4 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { hideImageArea, showPicture, showPlaceholder } from "../../preview/image-area.ts";
 import { showMediaPreview } from "../../preview/media-preview.ts";
 import { clearViewerObject, loadModelPreview, resetViewer } from "../../preview/viewer.ts";
@@ -5,10 +6,10 @@ import { captureViewerCover } from "../../preview/viewer-cover.ts";
 import { assetCoverUrl } from "../../shell/asset-addresses.ts";
 import { previewable3dExtensions } from "../../shell/format-registry.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
-import { fileExtension, filePreviewUrl, isArchiveEntry, isLocalFile, isModelFile } from "../files/asset-files.ts";
+import type { Asset } from "../../shell/library-records.ts";
+import { fileExtension, filePreviewUrl, isArchiveEntry, isLocalFile, isModelFile } from "../asset-files.ts";
+import { findDetailAsset } from "../shown-asset.ts";
 import { type DetailAdapter, registerDetailAdapter } from "./detail-adapters.ts";
-import { findDetailAsset } from "./shown-asset.ts";
 
 /** Of several files that aren't models, the first of the first group that occurs is shown. */
 const MEDIA_GROUPS: readonly (readonly string[])[] = [
@@ -93,17 +94,17 @@ function showCover(asset: Asset, textWithoutCover?: string): void {
 }
 
 /** The library's own files come before those in archives. */
-function findViewableModel(files: readonly AssetFile[]): AssetFile | undefined {
+function findViewableModel(files: readonly AssetFileEntry[]): AssetFileEntry | undefined {
   const models = files.filter(isModelFile);
   return models.find(isLocalFile) ?? models.find(isArchiveEntry);
 }
 
-function findMediaFile(files: readonly AssetFile[]): AssetFile | undefined {
+function findMediaFile(files: readonly AssetFileEntry[]): AssetFileEntry | undefined {
   const candidates = files.filter((file) => isLocalFile(file) && !is3dFormat(file));
   const group = MEDIA_GROUPS.find((extensions) => candidates.some((file) => extensions.includes(fileExtension(file))));
   return group ? candidates.find((file) => group.includes(fileExtension(file))) : candidates[0];
 }
 
-function is3dFormat(file: AssetFile): boolean {
+function is3dFormat(file: AssetFileEntry): boolean {
   return previewable3dExtensions.has(fileExtension(file));
 }

@@ -1,11 +1,12 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import type { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import type { DesktopBridge } from "../../shell/desktop-bridge.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/library-records.ts";
 import type { showToast } from "../../shell/toast.ts";
 
 /** What an adapter may use of the page while it draws. */
-export interface DetailAdapterContext extends Pick<AppContext, "openDetail" | "fetchModels" | "renderLibrary"> {
+interface DetailAdapterContext extends Pick<AppContext, "openDetail" | "fetchModels" | "renderLibrary"> {
   api: typeof apiClient;
   showToast: typeof showToast;
   getCurrentAssetId(): string | null;
@@ -19,7 +20,7 @@ export interface DetailAdapter {
   label: string;
   /** The highest one that can handle an asset draws it. */
   priority?: number;
-  canHandle(asset: Asset, files: readonly AssetFile[]): boolean;
+  canHandle(asset: Asset, files: readonly AssetFileEntry[]): boolean;
   render(container: HTMLElement, asset: Asset, context: DetailAdapterContext): void | Promise<void>;
   /** Only an answer of false keeps the user with the asset. */
   canLeave?(): unknown;
@@ -34,7 +35,7 @@ export function registerDetailAdapter(adapter: DetailAdapter): void {
   registry.set(adapter.id, adapter);
 }
 
-export function pickDetailAdapter(asset: Asset, files: readonly AssetFile[]): DetailAdapter | null {
+export function pickDetailAdapter(asset: Asset, files: readonly AssetFileEntry[]): DetailAdapter | null {
   const byPriority = [...registry.values()].sort((a, b) => (b.priority ?? 0) - (a.priority ?? 0));
   return byPriority.find((adapter) => adapter.canHandle(asset, files)) ?? null;
 }

@@ -4,15 +4,15 @@ import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { managedFolder } from "../../shell/asset-addresses.ts";
 import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { errorMessage } from "../../shell/display-values.ts";
-import { byId } from "../../shell/element.ts";
+import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
-import { fileExtension } from "../files/asset-files.ts";
+import { fileExtension } from "../asset-files.ts";
+import { detailModuleKind } from "../asset-kind.ts";
+import { findDetailAsset, getPreferredSlicerFile, holdDetailAsset } from "../shown-asset.ts";
 import { canOpenInSlicer, openSlicerPopup } from "../slicer/slicer-popup.ts";
-import { detailModuleKind } from "./asset-kind.ts";
 import { askToTrash } from "./asset-trash.ts";
-import { findDetailAsset, getPreferredSlicerFile, holdDetailAsset } from "./shown-asset.ts";
 
 type HeaderApp = Pick<AppContext, "getCurrentModelId" | "fetchModels">;
 
@@ -37,7 +37,7 @@ export function renderDetailHeader({ name, sourceUrl }: Asset): void {
     title.title = name;
     title.dir = "auto";
   }
-  show("open-source-btn", Boolean(sourceUrl));
+  setHidden("open-source-btn", !sourceUrl);
 }
 
 /** Offers what can be done with the files of an asset that are here. */
@@ -45,11 +45,11 @@ export function renderFileActions(asset: Asset): void {
   const local = (asset.files ?? []).filter((file) => file.downloaded && file.localName);
   renderExportButton(asset.assetType === "product" || local.length > 0);
   // The server opens no folder outside the library.
-  show("open-folder-btn", local.length > 0 || managedFolder(asset) !== null);
-  show("open-slicer-btn", canOpenInSlicer(asset));
+  setHidden("open-folder-btn", local.length === 0 && managedFolder(asset) === null);
+  setHidden("open-slicer-btn", !canOpenInSlicer(asset));
   // Other models are analysed by a tool that the assistant brings.
   const hasStl = local.some((file) => fileExtension(file) === "stl");
-  show("analyze-btn", detailModuleKind(asset) === "3d_model" && hasStl);
+  setHidden("analyze-btn", detailModuleKind(asset) !== "3d_model" || !hasStl);
 }
 
 function renderExportButton(canExport: boolean): void {
@@ -108,9 +108,4 @@ function shownAsset(): Asset | null {
 function onClick(id: string, act: (button: HTMLElement) => void): void {
   const button = byId(id);
   button?.addEventListener("click", () => act(button));
-}
-
-function show(id: string, isShown: boolean): void {
-  const element = byId(id);
-  if (element) element.hidden = !isShown;
 }

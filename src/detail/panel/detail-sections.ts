@@ -1,8 +1,9 @@
 import type { AppContext } from "../../shell/app-context.ts";
-import { byId } from "../../shell/element.ts";
+import { setHidden } from "../../shell/element.ts";
 import { onLanguageChanged } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
+import { detailModuleKind } from "../asset-kind.ts";
 import { renderFiles } from "../files/detail-files.ts";
 import { renderGallery } from "../files/detail-gallery.ts";
 import { loadVersionList } from "../files/file-list-versions.ts";
@@ -13,10 +14,9 @@ import { bindAssetNotes, renderNotes, saveNotesNow } from "../info/asset-notes.t
 import { bindCollectionSelect, renderCollectionSelect } from "../info/collection-select.ts";
 import { bindRating, renderRatingStars } from "../info/rating.ts";
 import { bindTagEditor, renderTagEditor } from "../info/tag-editor.ts";
+import { detailApp, findDetailAsset, onFileAdded } from "../shown-asset.ts";
 import { bindSourceHealth, renderSourceHealth } from "../source/source-health.ts";
-import { detailModuleKind } from "./asset-kind.ts";
 import { renderFileActions } from "./detail-header.ts";
-import { detailApp, findDetailAsset, onFileAdded } from "./shown-asset.ts";
 
 onFileAdded(renderFacts);
 
@@ -45,8 +45,7 @@ export function renderDetailSections(asset: Asset): void {
   renderCollectionSelect(asset);
   renderSourceHealth(asset);
   renderNotes(asset);
-  const inbox = byId("detail-inbox-section");
-  if (inbox) inbox.hidden = asset.inbox_status !== "inbox";
+  setHidden("detail-inbox-section", asset.inbox_status !== "inbox");
 }
 
 /** What the server finds out about an asset, which may go on while it is shown. */

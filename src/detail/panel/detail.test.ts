@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
 import { closeRightPanel, initDetail, navigateDetail, openDetail, openDetailById } from "./detail.ts";
@@ -122,8 +123,8 @@ test("an adapter that refuses to be left keeps its asset open, but a broken one 
   expect([closeRightPanel(), openId, isOpen()]).toEqual([true, null, false]);
 });
 
-const local = (localName: string): AssetFile => ({ name: localName, localName, downloaded: true });
-const choices: [what: string, assetType: string, files: AssetFile[], adapter: string][] = [
+const local = (localName: string): AssetFileEntry => ({ name: localName, localName, downloaded: true });
+const choices: [what: string, assetType: string, files: AssetFileEntry[], adapter: string][] = [
   ["a model without files", "3d_model", [], "3d-model"],
   ["a picture with a model beside it", "image", [local("a.png"), local("a.stl")], "3d-model"],
   ["a model inside an archive", "archive", [{ name: "a", archivePath: "x.zip::kit/a.stl" }], "3d-model"],

@@ -5,15 +5,16 @@ import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { assetCoverUrl } from "../../shell/asset-addresses.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
-import { byId } from "../../shell/element.ts";
+import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
-import { isLocalFile, isModelFile } from "../files/asset-files.ts";
+import { isLocalFile, isModelFile } from "../asset-files.ts";
+import { detailModuleKind } from "../asset-kind.ts";
 import { cancelFileThumbnails } from "../files/file-thumbnails.ts";
 import { saveNotesNow } from "../info/asset-notes.ts";
-import { detailModuleKind } from "./asset-kind.ts";
+import { connectDetail, findDetailAsset, holdDetailAsset, preferSlicerFile } from "../shown-asset.ts";
 import { initAssetTrash } from "./asset-trash.ts";
 import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
 import { canLeaveDetailAdapter, destroyDetailAdapter, renderDetailAdapter } from "./detail-adapters.ts";
@@ -21,7 +22,6 @@ import { bindDetailHeader, renderDetailHeader } from "./detail-header.ts";
 import { bindDetailSections, renderDetailSections } from "./detail-sections.ts";
 import { bindDetailTabs, selectDetailTab } from "./detail-tabs.ts";
 import { bindPanelSize, leaveFullscreen } from "./panel-size.ts";
-import { connectDetail, findDetailAsset, holdDetailAsset, preferSlicerFile } from "./shown-asset.ts";
 
 type DetailPanelApp = Pick<
   AppContext,
@@ -144,10 +144,7 @@ function showAssetDetail(asset: Asset): void {
 
 /** Until an adapter has drawn something, the cover stands for the asset. */
 function clearViewer(asset: Asset): void {
-  for (const id of ["material-estimate-section", "part-select-overlay"]) {
-    const part = byId(id);
-    if (part) part.hidden = true;
-  }
+  for (const id of ["material-estimate-section", "part-select-overlay"]) setHidden(id, true);
   resetViewer();
   clearViewerObject();
   removeMediaElement();
@@ -193,8 +190,7 @@ function showPanel(): void {
   byId("app-body")?.classList.add("rp-open");
   byId("selection-summary-view")?.classList.remove("active");
   byId("file-detail-view")?.classList.remove("active");
-  const view = byId("detail-view");
-  if (view) view.hidden = false;
+  setHidden("detail-view", false);
 }
 
 /** The styles lay the panel out by the kind of asset. */

@@ -7,7 +7,7 @@ import { icon } from "../../shell/icon-element.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { closePopup, openPopup } from "../../shell/popup.ts";
 import { showToast } from "../../shell/toast.ts";
-import { isLocalFile, type LocalFile } from "../files/asset-files.ts";
+import { isLocalFile, type LocalFile } from "../asset-files.ts";
 import { detectInstalledSlicers, rememberSlicer, SYSTEM_SLICER, slicerWithoutQuestion } from "./default-slicer.ts";
 
 const SLICER_FILE = /\.(stl|3mf|obj|step|stp)$/i;

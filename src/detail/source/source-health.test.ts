@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
 import type { Asset } from "../../shell/library-records.ts";
-import { connectDetail } from "../panel/shown-asset.ts";
+import { connectDetail } from "../shown-asset.ts";
 import { checkSourceHealth } from "./source-health.ts";
 
 const indexed = (id: string): Asset => ({ id, name: id, tags: [], storageMode: "index" });

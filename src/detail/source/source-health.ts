@@ -6,7 +6,7 @@ import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { disableForNow } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
-import { detailApp, updateAssetRecord } from "../panel/shown-asset.ts";
+import { detailApp, updateAssetRecord } from "../shown-asset.ts";
 import { hideRelinkCandidates, relinkSource, resetRelink } from "./source-relink.ts";
 
 interface SourceHealth {

@@ -7,7 +7,7 @@ import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { disableDuring, disableForNow } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
-import { detailApp, findDetailAsset, updateAssetRecord } from "../panel/shown-asset.ts";
+import { detailApp, findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
 
 interface RelinkCandidate {
   candidateId: string;

@@ -1,5 +1,5 @@
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
-import { byId } from "../../shell/element.ts";
+import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import {
@@ -90,10 +90,8 @@ export function showFolderDetection(state: string, text: string): void {
 
 /** An Eagle library is only copied, and always as a whole. */
 export function showEagleNotice(summary: FolderSourceSummary | null): void {
-  const notice = byId("eagle-notice");
-  const incremental = byId("import-incremental-row");
-  if (notice) notice.hidden = !summary?.eagleLibraries;
-  if (incremental) incremental.hidden = summary?.kind === "eagle-library";
+  setHidden("eagle-notice", !summary?.eagleLibraries);
+  setHidden("import-incremental-row", summary?.kind === "eagle-library");
 }
 
 function recogniseSoon(): void {

@@ -1,5 +1,5 @@
 import { hideBrowserViewForDialog } from "../../browser/browser-workspace-visibility.ts";
-import { byId } from "../../shell/element.ts";
+import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createPageDialog } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
@@ -79,14 +79,13 @@ export function leavePreflight(mode: ImportMode): void {
     ?.focus();
 }
 
-export function importTabs(): HTMLElement[] {
+function importTabs(): HTMLElement[] {
   return [...document.querySelectorAll<HTMLElement>("#import-tabs [data-import-tab]")];
 }
 
 function showPane(id: string): void {
   for (const pane of document.querySelectorAll<HTMLElement>("#modal-box > .import-pane")) pane.hidden = pane.id !== id;
-  const head = byId("modal-head");
-  if (head) head.hidden = id === "import-preflight-pane";
+  setHidden("modal-head", id === "import-preflight-pane");
 }
 
 function leaveDialog(): void {

@@ -1,4 +1,4 @@
-import { byId } from "../../shell/element.ts";
+import { byId, setText } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { classifyLocalSources, describeLocalSources, isProductPackFile, withoutJunk } from "../chosen-files.ts";
 import { holdsFolder, importDroppedItems } from "../dropped-items.ts";
@@ -75,8 +75,7 @@ function showSelection(files: File[]): void {
 }
 
 export function showUploadStatus(text: string): void {
-  const status = byId("upload-status");
-  if (status) status.textContent = text;
+  setText("upload-status", text);
 }
 
 /** Allows or refuses a review, depending on whether there is anything to look at. */

@@ -1,6 +1,6 @@
 import { apiClient } from "../../shell/api.ts";
 import { formatDateTime } from "../../shell/date-texts.ts";
-import { byId, el } from "../../shell/element.ts";
+import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import { createPageDialog } from "../../shell/page-dialog.ts";
@@ -112,10 +112,7 @@ function historyRow(run: ListedRun): HTMLElement {
 }
 
 function showOnly(id: string): void {
-  for (const part of ["import-history-list", "import-run-detail"]) {
-    const element = byId(part);
-    if (element) element.hidden = part !== id;
-  }
+  for (const part of ["import-history-list", "import-run-detail"]) setHidden(part, part !== id);
 }
 
 function notice(text: string): HTMLElement {

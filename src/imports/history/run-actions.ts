@@ -14,7 +14,7 @@ import { markUndone, type RunAction } from "./run-detail.ts";
 import type { ImportRun } from "./run-texts.ts";
 
 /** How the source of a run is chosen again, by the way it once came; the import then completes that run. */
-export type RetryWays = Readonly<Record<string, (runId: string) => Promise<void>>>;
+type RetryWays = Readonly<Record<string, (runId: string) => Promise<void>>>;
 
 interface UndoAnswer {
   /** The assets that are in the trash now. */

@@ -12,7 +12,7 @@ export interface ListedRun {
   createdAt?: number;
 }
 
-export interface RunItem {
+interface RunItem {
   itemId: string;
   name?: string | null;
   status: string;

@@ -11,7 +11,7 @@ export interface ImportPreflight {
   items: PreflightItem[];
 }
 
-export interface PreflightItem {
+interface PreflightItem {
   itemId: string;
   displayName: string;
   decision: string;
@@ -21,8 +21,8 @@ export interface PreflightItem {
   existingAssetId?: string | null;
 }
 
-export type PlanStatus = "ready" | "review" | "blocked";
-export type PlanMetric = (typeof PLAN_METRICS)[number];
+type PlanStatus = "ready" | "review" | "blocked";
+type PlanMetric = (typeof PLAN_METRICS)[number];
 
 /** All sources of an import as one plan. */
 export interface ImportPreflightView extends Omit<ImportPreflight, "preflightVersion"> {

@@ -1,5 +1,5 @@
 import { formatSize } from "../../shell/display-values.ts";
-import { byId, el } from "../../shell/element.ts";
+import { byId, el, setHidden, setText } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { showToast } from "../../shell/toast.ts";
@@ -16,7 +16,7 @@ import { type ImportPreflightView, isIncomplete, PLAN_METRICS } from "./import-p
 import { packageRow, sortPackages } from "./package-rows.ts";
 import type { PreviewedUnit } from "./source-previews.ts";
 
-export interface PlanDetails {
+interface PlanDetails {
   /** The pane that "Back" leads to. */
   mode: ImportMode;
   confirm: () => Promise<void>;
@@ -105,9 +105,9 @@ function allowConfirm(isAllowed: boolean): void {
 
 function showHead({ status }: ImportPreflightView, { sourceKind }: PlanDetails): void {
   const isEagle = sourceKind === "eagle-library";
-  setText("preflight-title", isEagle ? "eagleMigration.preflightTitle" : "importPreflight.title");
-  setText("preflight-hint", isEagle ? "eagleMigration.preflightHint" : "importPreflight.readOnlyHint");
-  setText("preflight-status", `importPreflight.status.${status}`);
+  setLabel("preflight-title", isEagle ? "eagleMigration.preflightTitle" : "importPreflight.title");
+  setLabel("preflight-hint", isEagle ? "eagleMigration.preflightHint" : "importPreflight.readOnlyHint");
+  setLabel("preflight-status", `importPreflight.status.${status}`);
   const state = byId("preflight-status");
   if (state) state.className = `state ${status}`;
   const notice = byId("preflight-source-notice");
@@ -149,13 +149,11 @@ function showTarget({ targetCollection, storage }: ImportPreflightView): void {
 
 /** Only a single folder can be grouped in more than one way. */
 function showGrouping({ totals }: ImportPreflightView, { grouping }: PlanDetails): void {
-  const row = byId("preflight-grouping-row");
   const select = byId<HTMLSelectElement>("preflight-grouping-select");
-  const hint = byId("preflight-grouping-hint");
-  if (row) row.hidden = !grouping;
+  setHidden("preflight-grouping-row", !grouping);
   if (select) select.value = dialogState.grouping;
   const units = grouping?.executableUnits ?? totals.create;
-  if (hint) hint.textContent = translate("importPreflight.groupingHint", units);
+  setText("preflight-grouping-hint", translate("importPreflight.groupingHint", units));
 }
 
 function riskLines(view: ImportPreflightView, { warnings, failures = [] }: PlanDetails): HTMLElement[] {
@@ -210,7 +208,7 @@ function showLines(id: string, lines: HTMLElement[]): void {
 }
 
 /** The key stays with the element, so that a change of the language keeps its present text. */
-function setText(id: string, key: TextKey): void {
+function setLabel(id: string, key: TextKey): void {
   const element = byId(id);
   if (!element) return;
   element.dataset.i18n = key;

@@ -73,7 +73,7 @@ function showUploadPlan(previews: readonly SourcePreview[]): void {
 }
 
 /** True for new files only, checked by the desktop and with room on the disk. */
-export function needsNoReview(previews: readonly SourcePreview[], files: readonly File[]): boolean {
+function needsNoReview(previews: readonly SourcePreview[], files: readonly File[]): boolean {
   const [only] = previews;
   if (previews.length !== 1 || !only?.ticketId || files.some(isProductPackFile)) return false;
   const { preflightVersion, readOnly, status } = only.preflight;

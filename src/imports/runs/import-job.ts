@@ -4,12 +4,12 @@ import { subscribeEvents } from "../../shell/sse-bus.ts";
 import type { ImportReport } from "./receipt-tally.ts";
 
 /** The import of one folder, which the server does in the background. */
-export interface ImportJob extends ImportReport {
+interface ImportJob extends ImportReport {
   status: "running" | "cancelling" | "done" | "failed" | "error" | "cancelled";
   error?: string;
 }
 
-export interface ImportProgress {
+interface ImportProgress {
   /** The unit that was just imported. */
   name?: string;
   done?: number;

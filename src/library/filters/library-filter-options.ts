@@ -1,8 +1,8 @@
+import type { FacetValue } from "../../../common/library-figures.ts";
 import { type ListFilter, normalizeFilterValue } from "../../shell/library-filter-state.ts";
-import type { FacetValue } from "../../shell/library-records.ts";
 
 /** One line of a filter's popover. */
-export interface FilterOption extends FacetValue {
+interface FilterOption extends FacetValue {
   isSelected: boolean;
 }
 

@@ -1,3 +1,4 @@
+import type { LibraryStats } from "../../../common/library-figures.ts";
 import { openBookmark } from "../../browser/browser-tabs.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import { isOfferedHere } from "../../shell/desktop-bridge.ts";
@@ -5,7 +6,6 @@ import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import type { LibraryFilters } from "../../shell/library-filter-state.ts";
-import type { LibraryStats } from "../../shell/library-records.ts";
 import { isNarrowed } from "../listing/model-query.ts";
 
 /** Why there is nothing to list. */

@@ -1,5 +1,5 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { byId } from "../../shell/element.ts";
+import { byId, setHidden, setText } from "../../shell/element.ts";
 import { currentLanguage, translate } from "../../shell/i18n.ts";
 import type { LibraryScope, ScopeType } from "../../shell/library-filter-state.ts";
 import type { Asset } from "../../shell/library-records.ts";
@@ -172,10 +172,9 @@ function showEmptyState(reason: EmptyReason): void {
 
 /** The counts of a query come with its answer; lists that are made here are counted here. */
 function showCounts(assets: Asset[]): void {
-  const count = byId("library-result-count");
   const isOwnList = isListedHere(app);
   const total = isOwnList ? assets.length : app.getServerTotal();
-  if (count) count.textContent = translate("libraryCommand.resultCount", total);
+  setText("library-result-count", translate("libraryCommand.resultCount", total));
   if (isOwnList) app.updateStats(assets, assets.length);
   else app.updateStats();
 }
@@ -190,9 +189,4 @@ function drawCard(asset: Asset): HTMLElement {
 function cardPlace(): CardPlace {
   const { type } = app.getActiveView();
   return type === "trash" || type === "inbox" ? type : "library";
-}
-
-function setHidden(id: string, isHidden: boolean): void {
-  const element = byId(id);
-  if (element) element.hidden = isHidden;
 }

@@ -5,7 +5,7 @@ import { assetCoverUrl } from "../../shell/asset-addresses.ts";
 import { formatDate } from "../../shell/date-texts.ts";
 import { confirmDialog } from "../../shell/dialogs.ts";
 import { compactList, formatBytes } from "../../shell/display-values.ts";
-import { byId, el } from "../../shell/element.ts";
+import { byId, el, setHidden, setText } from "../../shell/element.ts";
 import { type TextKey, translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import { topLayer } from "../../shell/layers.ts";
@@ -68,8 +68,7 @@ export function leaveReviewMode(): void {
 }
 
 function showEntryButton(): void {
-  const button = byId("review-mode-btn");
-  if (button) button.hidden = app.getActiveView().type !== "inbox";
+  setHidden("review-mode-btn", app.getActiveView().type !== "inbox");
 }
 
 function useKey(event: KeyboardEvent): void {
@@ -114,7 +113,7 @@ async function moveToTrash({ id, name }: Asset): Promise<boolean> {
 }
 
 function render(): void {
-  fill("rm-progress", translate("html.rmProgress", countAtEntry - queue.length, countAtEntry));
+  setText("rm-progress", translate("html.rmProgress", countAtEntry - queue.length, countAtEntry));
   const [asset] = queue;
   for (const id of ["rm-body", "rm-actions"]) setHidden(id, !asset);
   setHidden("rm-done", Boolean(asset));
@@ -124,10 +123,10 @@ function render(): void {
 
 function showAsset(asset: Asset): void {
   showPicture(assetCoverUrl(asset));
-  fill("rm-name", asset.name);
+  setText("rm-name", asset.name);
   const { source, totalSizeBytes, addedAt } = asset;
   const facts = [source, formatBytes(totalSizeBytes), addedAt && formatDate(addedAt)];
-  fill("rm-meta", facts.filter(Boolean).join(" · "));
+  setText("rm-meta", facts.filter(Boolean).join(" · "));
   const tags = compactList(asset.tags).map((tag) =>
     el("span", { className: "chip", dir: "auto" }, el("span", {}, tag)),
   );
@@ -140,14 +139,4 @@ function showPicture(address: string | null): void {
   else image?.removeAttribute("src");
   setHidden("rm-cover-img", !address);
   setHidden("rm-no-cover", Boolean(address));
-}
-
-function fill(id: string, text: string): void {
-  const element = byId(id);
-  if (element) element.textContent = text;
-}
-
-function setHidden(id: string, isHidden: boolean): void {
-  const element = byId(id);
-  if (element) element.hidden = isHidden;
 }

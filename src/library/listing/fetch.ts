@@ -1,32 +1,22 @@
-import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
-import type { Asset, Collection, LibraryFacets, LibraryStats, ScopeSummary } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
 import { scrollLibraryToTop } from "../grid/render-library.ts";
-import { applyCollapsedGroups } from "../sidebar/sidebar.ts";
+import { applyCollapsedGroups } from "../sidebar/folding.ts";
 import { chooseListed, joinWithoutTwins } from "./listed-assets.ts";
-import { buildModelQuery, isNarrowed, LIBRARY_PAGE_SIZE } from "./model-query.ts";
+import { buildModelQuery, LIBRARY_PAGE_SIZE } from "./model-query.ts";
+import { type AssetList, readLibrary, readPage, readStats } from "./read-library.ts";
 
-/** The server puts at most this many assets into one answer. */
-const MAX_ANSWER_SIZE = 10_000;
 const FAILURE_NOTICE_MS = 5000;
 /** The server answers with figures that it counted up to this long ago. */
 const COUNTS_KEPT_MS = 5000;
 /** After a failure, scrolling alone doesn't ask again for this long. */
 const READ_ON_PAUSE_MS = 5000;
-
-interface AssetList {
-  models?: Asset[];
-  total?: number;
-  pages?: number;
-  summary?: ScopeSummary;
-  facets?: LibraryFacets;
-}
 
 let app: Pick<
   AppContext,
@@ -86,7 +76,7 @@ export async function fetchModels(page?: number): Promise<void> {
   const isNewest = answers.ask();
   const counts = () => question === currentQuestion() && isNewest();
   try {
-    const library = await readLibrary(pageCount);
+    const library = await readLibrary(app, pageCount);
     if (!counts()) return;
     // What was read on meanwhile stays.
     const rest = isSameList && loaded.pageCount > pageCount ? app.getModels().slice(pageCount * LIBRARY_PAGE_SIZE) : [];
@@ -118,7 +108,7 @@ export async function readOn(): Promise<void> {
   if (!hasMore() || question !== loaded.question || page === pageUnderWay || Date.now() < readsOnAfter) return;
   pageUnderWay = page;
   try {
-    const next = await readPage(app.getCurrentPage() + pageCount);
+    const next = await readPage(app.getFilterState(), app.getCurrentPage() + pageCount);
     if (question !== currentQuestion() || question !== loaded.question || pageCount !== loaded.pageCount) return;
     loaded = { question, pageCount: pageCount + 1 };
     keepModels({ ...next, models: joinWithoutTwins(app.getModels(), next.models ?? []) });
@@ -143,66 +133,6 @@ function hasMore(): boolean {
 function currentQuestion(): string {
   return `${app.getActiveView().type} ${buildModelQuery(app.getFilterState(), 1)}`;
 }
-
-// ---------- reading ----------
-
-async function readLibrary(pageCount: number) {
-  const [list, viewed, collections, trash, stats, historyCount] = await Promise.all([
-    app.getCurrentPage() === 1 ? readPages(pageCount) : readPage(app.getCurrentPage()),
-    readViewedAssets(),
-    apiClient.get<Collection[]>("/api/collections"),
-    apiClient.get<Asset[]>("/api/trash"),
-    readStats(),
-    countHistory(),
-  ]);
-  return { ...list, models: viewed ?? list.models ?? [], collections, trash, stats, historyCount };
-}
-
-function readPage(page: number, limit?: number): Promise<AssetList> {
-  return apiClient.get<AssetList>(`/api/models?${buildModelQuery(app.getFilterState(), page, limit)}`);
-}
-
-/** Reads the first pages in as few requests as the server allows. */
-async function readPages(pageCount: number): Promise<AssetList & { models: Asset[] }> {
-  const requestCount = Math.ceil((pageCount * LIBRARY_PAGE_SIZE) / MAX_ANSWER_SIZE);
-  const limit = Math.ceil(pageCount / requestCount) * LIBRARY_PAGE_SIZE;
-  const requests = Array.from({ length: requestCount }, (_, index) => readPage(index + 1, limit));
-  const lists = await Promise.all(requests);
-  const models = lists.reduce<Asset[]>((joined, list) => joinWithoutTwins(joined, list.models ?? []), []);
-  const total = lists[0]?.total ?? 0;
-  return { ...lists[0], models, pages: Math.ceil(total / LIBRARY_PAGE_SIZE) || 1 };
-}
-
-/** Recently viewed assets may lie anywhere in the library, so they are asked for by their ids. */
-async function readViewedAssets(): Promise<Asset[] | null> {
-  const ids = app.getBrowseHistory();
-  if (app.getActiveView().type !== "history" || ids.length === 0 || isNarrowed(app.getFilterState())) return null;
-  try {
-    return (await apiClient.post<{ models: Asset[] }>("/api/models/export-resolve", { ids })).models;
-  } catch {
-    return null; // those among the loaded assets will do
-  }
-}
-
-async function readStats(): Promise<LibraryStats | null> {
-  try {
-    return await apiClient.get<LibraryStats>("/api/stats");
-  } catch {
-    return null; // the sidebar then counts what is loaded
-  }
-}
-
-async function countHistory(): Promise<number | null> {
-  const ids = app.getBrowseHistory();
-  if (ids.length === 0) return 0;
-  try {
-    return (await apiClient.post<{ count: number }>("/api/models/history-count", { ids })).count;
-  } catch {
-    return null; // see the stats
-  }
-}
-
-// ---------- keeping and showing ----------
 
 function keepLibrary(library: Awaited<ReturnType<typeof readLibrary>>): void {
   const { total = 0, summary, facets, collections } = library;

@@ -2,7 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { StandInEventSource } from "../../shell/event-stream-stand-in.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
-import { getSearchOverride, initSearch } from "./search.ts";
+import { getSearchOverride } from "./own-search.ts";
+import { initSearch } from "./search.ts";
 
 const fetchModels = vi.fn(async (_page?: number) => {});
 const app = createAppContext(libraryStore, { fetchModels });

@@ -1,7 +1,7 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { errorMessage } from "../../shell/display-values.ts";
-import { byId } from "../../shell/element.ts";
+import { byId, setText } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createPageDialog, disableDuring } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
@@ -41,8 +41,7 @@ export function openBatchEdit(): void {
   removedTags?.clear();
   const notes = notesField();
   if (notes) notes.value = "";
-  const count = byId("batch-edit-count");
-  if (count) count.textContent = translate("batchEdit.modelsCount", app.getSelectedIds().size);
+  setText("batch-edit-count", translate("batchEdit.modelsCount", app.getSelectedIds().size));
   drawStars();
   drawSwatches();
   dialog?.open(byId("batch-add-tag-input"));

@@ -1,6 +1,6 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { assetTypeText } from "../../shell/asset-type-text.ts";
-import { byId, el } from "../../shell/element.ts";
+import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { createVirtualList } from "../../shell/virtual-list.ts";
@@ -73,8 +73,7 @@ async function openPrimary(id: string): Promise<void> {
 
 function showSummary(isShown: boolean): void {
   byId("selection-summary-view")?.classList.toggle("active", isShown);
-  const detail = byId("detail-view");
-  if (detail) detail.hidden = isShown;
+  setHidden("detail-view", isShown);
   if (!isShown) return;
   byId("file-detail-view")?.classList.remove("active");
   byId("app-body")?.classList.add("rp-open");

@@ -2,7 +2,7 @@ import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { confirmDialog } from "../../shell/dialogs.ts";
 import { errorMessage } from "../../shell/display-values.ts";
-import { byId } from "../../shell/element.ts";
+import { byId, setHidden } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { isShown } from "../../shell/visibility.ts";
@@ -69,9 +69,8 @@ export function updateBatchBar(): void {
     markCardSelected(card, selected.has(card.dataset.id ?? ""));
   }
   for (const id of ["library-head", "card-grid"]) byId(id)?.classList.toggle("selecting", isSelecting);
-  const bar = byId("batch-bar");
   const count = byId("batch-count");
-  if (bar) bar.hidden = !isSelecting;
+  setHidden("batch-bar", !isSelecting);
   if (count && isSelecting) count.textContent = translate("selection.selectedCount", selected.size);
   if (!isSelecting) hideMovePopup();
   showSelectAllState();

@@ -3,7 +3,7 @@ import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { grouped } from "../../texts/wording.ts";
 
-export interface SidebarRow {
+interface SidebarRow {
   /** Names the scope that the row stands for. */
   key: string;
   name: string;

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import type { LibraryStats } from "../../../common/library-figures.ts";
 import { setLanguage } from "../../shell/i18n.ts";
-import type { Collection, LibraryStats } from "../../shell/library-records.ts";
+import type { Collection } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { initViewSettings } from "../view/view-settings.ts";

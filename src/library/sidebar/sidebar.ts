@@ -2,14 +2,15 @@ import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { byId, el } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import { type LibraryScope, SCOPE_TYPES } from "../../shell/library-filter-state.ts";
+import type { LibraryScope } from "../../shell/library-filter-state.ts";
 import type { Collection } from "../../shell/library-records.ts";
-import { readStoredJson, writeStoredJson } from "../../shell/page-storage.ts";
 import { grouped } from "../../texts/wording.ts";
 import { colorLabels } from "../marks/color-labels.ts";
 import { applyViewSettings, currentViewSettings, loadViewSettings, saveViewSettings } from "../view/view-settings.ts";
-import { isProject, type ProjectRow, projectRows } from "./project-tree.ts";
+import { foldedProjects, toggleProject } from "./folding.ts";
+import { type ProjectRow, projectRows } from "./project-tree.ts";
 import { countFixedScopes, countProject, countSmartView } from "./scope-counts.ts";
+import { keyOfScope, scopeOfKey } from "./scope-keys.ts";
 import { bindSidebarDrops } from "./sidebar-drops.ts";
 import { createRow, showRows } from "./sidebar-rows.ts";
 import { tagIcon } from "./tag-icon.ts";
@@ -38,9 +39,6 @@ type Given = Pick<
   | "openTagMenu"
 >;
 let app: Given = standBy;
-
-const foldedGroups = storedFlags("qb_sb_collapsed");
-const foldedProjects = storedFlags("qb_sb_project_collapsed");
 let filter = "";
 
 export function initSidebar(given: Given): void {
@@ -94,8 +92,9 @@ export function setScope(scope: LibraryScope): void {
   if (scope.type === "project" && scope.id) applyViewSettings(loadViewSettings(scope.id));
 }
 
-/** Marks the row with this key, or the one that stands for the present scope. */
-function highlightActiveItem(key = keyOfScope(app.getActiveView())): void {
+/** Marks the row that stands for the present scope. */
+function highlightActiveItem(): void {
+  const key = keyOfScope(app.getActiveView());
   for (const row of document.querySelectorAll<HTMLElement>("#sidebar [data-key]")) {
     const isActive = row.dataset.key === key;
     row.classList.toggle("active", isActive);
@@ -103,24 +102,6 @@ function highlightActiveItem(key = keyOfScope(app.getActiveView())): void {
     else row.removeAttribute("aria-current");
   }
 }
-
-/** Folds a group, or opens it, when its head is clicked. */
-export function toggleSidebarGroup(group: string, event: MouseEvent): void {
-  if ((event.target as Element).closest(".icon-btn")) return; // the head also holds the group's add button
-  foldedGroups[group] = !foldedGroups[group];
-  writeStoredJson("qb_sb_collapsed", foldedGroups);
-  applyCollapsedGroups();
-}
-
-export function applyCollapsedGroups(): void {
-  for (const head of document.querySelectorAll<HTMLElement>("[data-sbgroup]")) {
-    const isFolded = foldedGroups[head.dataset.sbgroup ?? ""] === true;
-    head.parentElement?.classList.toggle("folded", isFolded);
-    head.querySelector(".sb-fold")?.setAttribute("aria-expanded", String(!isFolded));
-  }
-}
-
-// ---------- what is listed ----------
 
 function renderProjects(): void {
   const list = byId("sidebar-projects-list");
@@ -170,32 +151,14 @@ function matchesFilter(name: string): boolean {
   return name.toLowerCase().includes(filter);
 }
 
-// ---------- what a row stands for ----------
-
-function keyOfScope({ type, id }: LibraryScope): string {
-  if (type === "tag" || type === "color") return `${type}:${id}`;
-  return type === "project" || type === "smart" ? (id ?? "") : type;
-}
-
-function scopeOfKey(key: string): LibraryScope | null {
-  const fixed = SCOPE_TYPES.find((type) => type === key);
-  if (fixed) return { type: fixed, id: null };
-  if (key.startsWith("tag:")) return { type: "tag", id: key.slice("tag:".length) };
-  if (key.startsWith("color:")) return { type: "color", id: key.slice("color:".length) };
-  const collection = findCollection(key);
-  return collection ? { type: isProject(collection) ? "project" : "smart", id: collection.id } : null;
-}
-
 function findCollection(id: string): Collection | undefined {
   return app.getCollections().find((collection) => collection.id === id);
 }
 
-// ---------- what can be done with it ----------
-
 function chooseRow(event: MouseEvent): void {
   const target = event.target as Element;
   const row = target.closest<HTMLElement>("[data-key]");
-  const scope = row && scopeOfKey(row.dataset.key ?? "");
+  const scope = row && scopeOfKey(row.dataset.key ?? "", app.getCollections());
   if (!row || !scope) return;
   if (target.closest(".twist")?.firstElementChild) {
     foldProject(row);
@@ -213,9 +176,7 @@ function goTo(scope: LibraryScope): void {
 }
 
 function foldProject(row: HTMLElement): void {
-  const id = row.dataset.key ?? "";
-  foldedProjects[id] = !foldedProjects[id];
-  writeStoredJson("qb_sb_project_collapsed", foldedProjects);
+  toggleProject(row.dataset.key ?? "");
   renderSidebar();
 }
 
@@ -230,16 +191,9 @@ function foldByKey(event: KeyboardEvent): void {
 
 function openRowMenu(event: MouseEvent): void {
   const row = (event.target as Element).closest<HTMLElement>(".sb-item[data-key]");
-  const scope = row && scopeOfKey(row.dataset.key ?? "");
+  const scope = row && scopeOfKey(row.dataset.key ?? "", app.getCollections());
   const collection = findCollection(scope?.id ?? "");
   if (scope?.type === "tag" && scope.id) app.openTagMenu(event, scope.id);
   else if (scope?.type === "project" && collection) app.openCollectionMenu(event, collection);
   else if (scope?.type === "smart" && collection) app.openSmartFolderMenu(event, collection);
-}
-
-function storedFlags(key: string): Record<string, boolean> {
-  const stored = readStoredJson(key);
-  return stored && typeof stored === "object" && !Array.isArray(stored)
-    ? { ...(stored as Record<string, boolean>) }
-    : {};
 }

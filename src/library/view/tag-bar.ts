@@ -1,5 +1,5 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { byId, el } from "../../shell/element.ts";
+import { byId, el, setText } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import type { LibraryScope } from "../../shell/library-filter-state.ts";
 import type { Asset } from "../../shell/library-records.ts";
@@ -30,8 +30,8 @@ export function updateStats(assets?: Asset[], total?: number): void {
   const listed = assets ?? app.getModels();
   const summary = assets ? null : app.getScopeSummary();
   const count = total ?? summary?.assets ?? listed.length;
-  fill("library-result-count", translate("libraryCommand.resultCount", count));
-  fill("stat-files", grouped(summary?.files ?? countFiles(listed)));
+  setText("library-result-count", translate("libraryCommand.resultCount", count));
+  setText("stat-files", grouped(summary?.files ?? countFiles(listed)));
 }
 
 /** Draws the pills for sources and tags, and brings the search box in line with the search. */
@@ -76,7 +76,7 @@ function pill(text: string, scope: LibraryScope): HTMLElement {
   return button;
 }
 
-function sourceText(source: string): string {
+function sourceText(source: string | null): string {
   if (source === "makerworld") return translate("tagBar.source.makerworld");
   return translate(source === "local" ? "tagBar.source.local" : "tagBar.source.web");
 }
@@ -94,9 +94,4 @@ function countFiles(assets: readonly Asset[]): number {
     const names = files.map(({ name, localName }) => JSON.stringify([name || localName, localName]));
     return sum + new Set(names).size;
   }, 0);
-}
-
-function fill(id: string, text: string): void {
-  const element = byId(id);
-  if (element) element.textContent = text;
 }

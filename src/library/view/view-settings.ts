@@ -6,7 +6,7 @@ import type { ViewMode } from "../../shell/library-filter-state.ts";
 import { readStoredJson, writeStoredJson } from "../../shell/page-storage.ts";
 
 /** How the assets are ordered and shown. */
-export interface ViewSettings {
+interface ViewSettings {
   sortBy: string;
   /** Pixels. */
   cardSize: number;

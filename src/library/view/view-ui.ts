@@ -1,6 +1,6 @@
 import { type AppContext, standBy, type ViewName } from "../../shell/app-context.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
-import { byId } from "../../shell/element.ts";
+import { byId, setHidden } from "../../shell/element.ts";
 import { checkDuplicates } from "./duplicates-check.ts";
 import { applyCardSize, applyViewMode, initViewSettings, toggleViewMode } from "./view-settings.ts";
 
@@ -47,8 +47,7 @@ export function switchView(view: ViewName): void {
   byId("app-body")?.classList.toggle("browser-workspace", isBrowser);
   if (app.getFolderViewAssetId()) app.leaveFolderView();
   if (!isLibrary) app.closeRightPanel();
-  const addButton = byId("add-btn");
-  if (addButton) addButton.hidden = !isLibrary;
+  setHidden("add-btn", !isLibrary);
   if (isLibrary) app.resumeViewerLoop();
   else app.pauseViewerLoop();
 }

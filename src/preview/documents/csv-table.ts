@@ -7,7 +7,7 @@ export interface CsvTable {
   rowCount: number;
 }
 
-export interface CsvCell {
+interface CsvCell {
   text: string;
   start: number;
   end: number;

@@ -1,6 +1,6 @@
 const BYTE_ORDER_MARK = "\uFEFF";
 
-export interface FileText {
+interface FileText {
   /** All of it, a byte-order mark too. */
   text: string;
   /** Texts are saved as UTF-8: a file in another encoding would come out as another file. */

@@ -1,5 +1,6 @@
-import { type AppContext, standBy } from "../../shell/app-context.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
+import { type AppContext, standBy } from "../shell/app-context.ts";
+import type { Asset } from "../shell/library-records.ts";
 
 type DetailApp = Pick<AppContext, "getModels" | "getCurrentModelId">;
 
@@ -54,7 +55,7 @@ export function onFileAdded(draw: (asset: Asset) => void): void {
  * Notes a file that an asset has got. It may have taken a while: the file belongs to its own asset, and the panel is
  * only drawn anew when it still shows that one.
  */
-export function noteAddedFile(assetId: string, file: AssetFile): void {
+export function noteAddedFile(assetId: string, file: AssetFileEntry): void {
   const asset = findDetailAsset(assetId);
   if (!asset) return;
   const files = asset.files ?? [];

@@ -1,6 +1,6 @@
-import { assetTypeForName } from "../../shell/format-registry.ts";
-import type { Asset } from "../../shell/library-records.ts";
-import { isModelFile } from "../files/asset-files.ts";
+import { assetTypeForName } from "../shell/format-registry.ts";
+import type { Asset } from "../shell/library-records.ts";
+import { isModelFile } from "./asset-files.ts";
 
 /** An asset that nobody has typed yet is taken for what its first file is. */
 export function displayAssetType({ assetType, files }: Asset): string {

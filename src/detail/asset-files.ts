@@ -1,18 +1,19 @@
-import { downloadFileUrl } from "../../shell/asset-addresses.ts";
-import { normalizeExtension, viewable3dExtensions } from "../../shell/format-registry.ts";
-import { translate } from "../../shell/i18n.ts";
-import type { Asset, AssetFile } from "../../shell/library-records.ts";
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
+import { downloadFileUrl } from "../shell/asset-addresses.ts";
+import { normalizeExtension, viewable3dExtensions } from "../shell/format-registry.ts";
+import { translate } from "../shell/i18n.ts";
+import type { Asset } from "../shell/library-records.ts";
 
 /** A file of the library's own. */
-export type LocalFile = AssetFile & { localName: string };
+export type LocalFile = AssetFileEntry & { localName: string };
 /** A file inside one of the library's archives. */
-export type ArchiveEntry = AssetFile & { archivePath: string };
+type ArchiveEntry = AssetFileEntry & { archivePath: string };
 
-export function isLocalFile(file: AssetFile): file is LocalFile {
+export function isLocalFile(file: AssetFileEntry): file is LocalFile {
   return Boolean(file.downloaded && file.localName) && !isDotUnderscoreName(file.localName!);
 }
 
-export function isArchiveEntry(file: AssetFile): file is ArchiveEntry {
+export function isArchiveEntry(file: AssetFileEntry): file is ArchiveEntry {
   return !isLocalFile(file) && Boolean(file.archivePath);
 }
 
@@ -22,29 +23,29 @@ export function isDotUnderscoreName(path: string): boolean {
 }
 
 /** Whether the viewer could draw a file, wherever it is. */
-export function isModelFile(file: AssetFile): boolean {
+export function isModelFile(file: AssetFileEntry): boolean {
   return !isDotUnderscoreName(fileDisplayPath(file)) && viewable3dExtensions.has(fileExtension(file));
 }
 
-export function fileDisplayPath({ localName, archivePath, name }: AssetFile): string {
+export function fileDisplayPath({ localName, archivePath, name }: AssetFileEntry): string {
   return localName || archivePath?.split("::").at(-1) || name || "";
 }
 
-export function fileExtension(file: AssetFile): string {
+export function fileExtension(file: AssetFileEntry): string {
   return normalizeExtension(fileDisplayPath(file));
 }
 
-export function fileDisplayName(file: AssetFile): string {
+export function fileDisplayName(file: AssetFileEntry): string {
   return file.name || fileDisplayPath(file) || translate("detail.unnamedFile");
 }
 
 /** Names a file within its asset; empty for one that is only known by its address elsewhere. */
-export function fileKey({ downloaded, localName, archivePath }: AssetFile): string {
+export function fileKey({ downloaded, localName, archivePath }: AssetFileEntry): string {
   return (downloaded && localName) || archivePath || "";
 }
 
 /** Null for a file that hasn't been downloaded yet. */
-export function filePreviewUrl(asset: Asset, file: AssetFile): string | null {
+export function filePreviewUrl(asset: Asset, file: AssetFileEntry): string | null {
   if (isLocalFile(file)) return downloadFileUrl(asset, file.localName);
   return isArchiveEntry(file) ? `/api/zip-entry?path=${encodeURIComponent(file.archivePath)}` : null;
 }
