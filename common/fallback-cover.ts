@@ -1,3 +1,4 @@
+import { entryNameOf } from "./archive-address.ts";
 import { isPlainRecord } from "./exact-record.ts";
 
 /** The address of a picture for an asset that has no cover: the first image among its files, else in its archives. */
@@ -21,7 +22,7 @@ function localImageUrl(folder: string | null | undefined, { localName, downloade
 
 function archivedImageUrl({ archivePath, name }: FileEntry): string | null {
   if (typeof archivePath !== "string" || archivePath === "") return null;
-  const entryName = archivePath.split("::")[1] || name;
+  const entryName = entryNameOf(archivePath) || name;
   return isImageName(entryName) ? `/api/zip-entry?path=${encodePart(archivePath)}` : null;
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdirSync, realpathSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { readArchiveAddress } from "../../common/archive-address.ts";
 import { ARCHIVE_SAFETY_DEFAULTS } from "../../server/files/archive-safety.ts";
 import { baseNameOf } from "../../server/formats/drag-file.ts";
 import { getCachedZip } from "../../server/formats/zip-cache.ts";
@@ -10,17 +11,17 @@ import { desktopPathSyntax, isSameDesktopPath } from "../desktop-targets.ts";
 import type { Sender } from "../toolkit/platform.ts";
 
 /**
- * Unpacks a file, from its archive's path, "::" and its name in there, and answers where it lies now. Null when the
- * archive has no such file or the user doesn't allow to read it.
+ * Unpacks a file, named by its archive address, and answers where it lies now. Null when the archive has no such file or
+ * the user doesn't allow to read it.
  */
 export async function extractArchiveMember(
   from: Sender,
   address: string,
   { grants, folders }: Pick<DesktopContext, "grants" | "folders">,
 ): Promise<string | null> {
-  const [archivePath = "", ...rest] = address.split("::");
-  if (rest.length === 0) return null;
-  const entryName = rest.join("::");
+  const member = readArchiveAddress(address);
+  if (!member) return null;
+  const { archivePath, entryName } = member;
   const archive = await grants.authorizeDesktopTarget(from, archivePath, "file", "archive");
   const entry = archive && (await getCachedZip(archive)).find(entryName);
   if (!entry) return null;

@@ -2,9 +2,9 @@ import { createHash } from "node:crypto";
 import { mkdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { type ArchiveMember, archiveAddress } from "../../common/archive-address.ts";
 import { safeJoin } from "../files/contained-path.ts";
 import { replaceFile } from "../files/replace-file.ts";
-import type { ArchiveMember } from "./preview-source.ts";
 
 /** Which entry the plain name in the drag folder stands for. */
 const owners = new Map<string, string>();
@@ -21,7 +21,7 @@ export function baseNameOf(entryName: string): string {
  */
 export function writeDragFile({ archivePath, entryName }: ArchiveMember, content: Uint8Array): string {
   const name = baseNameOf(entryName);
-  const address = `${archivePath}::${entryName}`;
+  const address = archiveAddress({ archivePath, entryName });
   const plainName = name.toLowerCase(); // some file systems don't tell "A.stl" from "a.stl"
   if (!owners.has(plainName)) owners.set(plainName, address);
 

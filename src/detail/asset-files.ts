@@ -1,3 +1,4 @@
+import { entryNameOf } from "../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { downloadFileUrl } from "../shell/asset-addresses.ts";
 import { normalizeExtension, viewable3dExtensions } from "../shell/format-registry.ts";
@@ -28,7 +29,7 @@ export function isModelFile(file: AssetFileEntry): boolean {
 }
 
 export function fileDisplayPath({ localName, archivePath, name }: AssetFileEntry): string {
-  return localName || archivePath?.split("::").at(-1) || name || "";
+  return localName || entryNameOf(archivePath) || name || "";
 }
 
 export function fileExtension(file: AssetFileEntry): string {

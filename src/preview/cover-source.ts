@@ -1,3 +1,4 @@
+import { entryNameOf } from "../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { downloadFileUrl } from "../shell/asset-addresses.ts";
 import { isPreviewable3dName } from "../shell/format-registry.ts";
@@ -42,8 +43,8 @@ export function pickCoverSource(asset: Asset): CoverSource | null {
   }
 }
 
-function entryName({ archivePath = "", name }: AssetFileEntry): string {
-  return archivePath.split("::").slice(1).join("::") || name;
+function entryName({ archivePath, name }: AssetFileEntry): string {
+  return entryNameOf(archivePath) || name;
 }
 
 /** macOS puts one beside each file; its name promises more than it holds. */

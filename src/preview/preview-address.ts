@@ -1,3 +1,4 @@
+import { archiveAddress, readArchiveAddress } from "../../common/archive-address.ts";
 import { normalizeExtension } from "../shell/format-registry.ts";
 
 const ARCHIVE_ENTRY = "/api/zip-entry?path=";
@@ -13,7 +14,8 @@ export function previewFilePath(url: string, archiveMatch = archiveMatchOf(url))
 }
 
 export function previewUrlExtension(url: string): string {
-  return normalizeExtension(previewFilePath(url).split("::").at(-1));
+  const path = previewFilePath(url);
+  return normalizeExtension(readArchiveAddress(path)?.entryName ?? path);
 }
 
 /** The address of a preview route for the file of a preview URL. */
@@ -27,14 +29,13 @@ const ID_IN_FRONT = /^[\da-f-]{36}_/;
 /** The address of a file to which that of a preview URL refers: it lies beside it, or in the same archive. */
 export function companionUrl(url: string, reference: string): string {
   if (/^[a-z]+:/i.test(reference)) return reference;
-  const archiveMatch = archiveMatchOf(url);
-  if (archiveMatch === undefined) {
+  const member = archiveMatchOf(url) === undefined ? null : readArchiveAddress(previewFilePath(url));
+  if (!member) {
     const [id = ""] = ID_IN_FRONT.exec(url.slice(url.lastIndexOf("/") + 1)) ?? [];
     return url.slice(0, url.lastIndexOf("/") + 1) + id + reference;
   }
-  const address = decodeURIComponent(archiveMatch);
-  const entryStart = address.lastIndexOf("::") + 2;
-  const folder = encodeURI(address.slice(entryStart, address.lastIndexOf("/") + 1));
+  const { archivePath, entryName } = member;
+  const folder = encodeURI(entryName.slice(0, entryName.lastIndexOf("/") + 1));
   const entry = decodeURIComponent(new URL(folder + reference, "file:///").pathname.slice(1));
-  return ARCHIVE_ENTRY + encodeURIComponent(address.slice(0, entryStart) + entry);
+  return ARCHIVE_ENTRY + encodeURIComponent(archiveAddress({ archivePath, entryName: entry }));
 }

@@ -1,3 +1,4 @@
+import { entryNameOf } from "../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import type { Asset } from "./library-records.ts";
 
@@ -57,8 +58,8 @@ function imagePathParts(localName: unknown): string[] | null {
   return isUnsafe || parts.at(-1)!.startsWith("._") ? null : parts;
 }
 
-function packedName({ archivePath = "", name }: AssetFileEntry): string {
-  return archivePath.split("::").slice(1).join("::") || name || "";
+function packedName({ archivePath, name }: AssetFileEntry): string {
+  return entryNameOf(archivePath) || name || "";
 }
 
 /** Some stored names are already encoded; a text that isn't stays as it is. */

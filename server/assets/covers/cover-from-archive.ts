@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
-import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { readArchiveAddress } from "../../../common/archive-address.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
-import { type ArchiveMember, refusal } from "../../formats/preview-source.ts";
+import { refusal } from "../../formats/preview-source.ts";
 import { getCachedZip } from "../../formats/zip-cache.ts";
 import { type CoverLibrary, writeFirstCover } from "./cover-writer.ts";
 
@@ -20,18 +20,14 @@ export async function takeCoverFromArchive(
   library: CoverLibrary,
   { id, files }: Pick<ThinAssetRecord, "id" | "files">,
 ): Promise<string | null> {
-  const picture = files.map(toArchiveMember).find((member) => member && isPicture(member.entryName));
+  const picture = files
+    .map(({ archivePath = "" }) => readArchiveAddress(archivePath))
+    .find((member) => member && isPicture(member.entryName));
   if (!picture) throw noPicture();
   if (!existsSync(picture.archivePath)) throw noArchive();
   const entry = (await getCachedZip(picture.archivePath)).find(picture.entryName);
   if (!entry) throw noEntry();
   return writeFirstCover(library, id, await entry.read(MAX_PICTURE_BYTES));
-}
-
-function toArchiveMember({ archivePath = "" }: AssetFileEntry): ArchiveMember | null {
-  const separator = archivePath.indexOf("::");
-  if (separator < 1) return null;
-  return { archivePath: archivePath.slice(0, separator), entryName: archivePath.slice(separator + 2) };
 }
 
 /** Whether a file of that name, in an archive or not, can be a cover. */

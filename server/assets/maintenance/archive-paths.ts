@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { basename, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
+import { archiveAddress, readArchiveAddress } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
@@ -26,9 +27,9 @@ export function repairArchivePaths(library: Library): Promise<RepairTally> {
 }
 
 function useOwnArchive({ DATA_DIR, DIRS }: Library, { folder }: ModelRow, entry: AssetFileEntry): AssetFileEntry {
-  const [archive, ...rest] = entry.archivePath?.split("::") ?? [];
-  if (!archive || rest.length === 0 || !isManagedFolder(folder)) return entry;
-  if ([DATA_DIR, DIRS.downloads].some((own) => isWithin(own, resolve(archive)))) return entry;
-  const { path } = placeNewFile(DIRS, { folder }, basename(archive).replace(/[^\w.-]/g, "_"));
-  return existsSync(path) ? { ...entry, archivePath: [path, ...rest].join("::") } : entry;
+  const { archivePath, entryName = "" } = readArchiveAddress(entry.archivePath ?? "") ?? {};
+  if (!archivePath || !isManagedFolder(folder)) return entry;
+  if ([DATA_DIR, DIRS.downloads].some((own) => isWithin(own, resolve(archivePath)))) return entry;
+  const { path } = placeNewFile(DIRS, { folder }, basename(archivePath).replace(/[^\w.-]/g, "_"));
+  return existsSync(path) ? { ...entry, archivePath: archiveAddress({ archivePath: path, entryName }) } : entry;
 }

@@ -1,4 +1,5 @@
 import type { Database } from "better-sqlite3";
+import { entryNameOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { extToType } from "../../../common/asset-types.ts";
 import { parseArr } from "../../db/asset-record.ts";
@@ -21,7 +22,7 @@ export async function repairAssetTypes(db: Database): Promise<RepairTally> {
 }
 
 function nameOf({ localName, name, archivePath }: AssetFileEntry): string | undefined {
-  return localName || name || archivePath?.split("::")[1];
+  return localName || name || entryNameOf(archivePath);
 }
 
 function rebuildTextIndex(db: Database): void {

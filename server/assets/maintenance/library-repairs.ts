@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
+import { archiveOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { findFileToRead } from "../../files/asset-files.ts";
@@ -53,7 +54,7 @@ export async function backfillContentHashes({ db }: CoverLibrary, signal?: Abort
 
   async function fill(asset: ModelRow): Promise<void> {
     const archived = readEntries(asset).find((entry) => entry.archivePath);
-    const archivePath = archived?.archivePath?.split("::", 1)[0];
+    const archivePath = archived?.archivePath && archiveOf(archived.archivePath);
     if (!archivePath || !existsSync(archivePath)) return;
     const fileHash = await fingerprintLocalFile(archivePath);
     signal?.throwIfAborted();

@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
+import { archiveOf } from "../../../common/archive-address.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import type { ManagedFolders } from "../../core/managed-folders.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
@@ -65,7 +66,7 @@ export function readEntries(files: string | null): FileEntry[] {
 
 function pathOfEntry({ downloads }: LibraryFolders, folder: string | null, entry: FileEntry): string | null {
   const { localName, archivePath } = entry;
-  if (archivePath) return resolve(String(archivePath).split("::", 1)[0]!);
+  if (archivePath) return resolve(archiveOf(String(archivePath)));
   if (isUsersOwn({ folder }, entry)) return resolve(folder!, String(entry.relativePath || entry.name || localName));
   return localName ? join(downloads, firstExisting(downloads, placesOfEntry({ folder }, String(localName)))) : null;
 }

@@ -1,4 +1,5 @@
 import { basename, isAbsolute, relative, resolve, sep } from "node:path";
+import { archiveOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
@@ -40,7 +41,8 @@ export function isSource(entry: AssetFileEntry): boolean {
 }
 
 export function sourceRelativePath({ folder }: Pick<SourcedAsset, "folder">, entry: AssetFileEntry): string | null {
-  const archive = entry.archivePath && folder?.trim() ? relative(resolve(folder.trim()), archiveOf(entry)) : null;
+  const archive =
+    entry.archivePath && folder?.trim() ? relative(resolve(folder.trim()), archiveOf(entry.archivePath)) : null;
   return (archive && !isAbsolute(archive) && safeRelativePath(archive)) || ownRelativePath(entry);
 }
 
@@ -55,10 +57,6 @@ export function sourcePath(folder: string, relativePath: string): string | null 
   return isWithin(folder, path) ? path : null;
 }
 
-function archiveOf({ archivePath }: AssetFileEntry): string {
-  return archivePath!.split("::", 1)[0]!;
-}
-
 function safeRelativePath(path: string | null | undefined): string | null {
   const segments = (path ?? "").replace(/^[\\/]+/, "").split(/[\\/]+/);
   const isUnsafe = segments.some((segment) => ["", ".", ".."].includes(segment));
@@ -67,7 +65,9 @@ function safeRelativePath(path: string | null | undefined): string | null {
 }
 
 function describe(entry: AssetFileEntry, index: number): Omit<SourceEntry, "relativePath"> {
-  const name = entry.archivePath ? basename(archiveOf(entry)) : entry.name || entry.localName || `File ${index + 1}`;
+  const name = entry.archivePath
+    ? basename(archiveOf(entry.archivePath))
+    : entry.name || entry.localName || `File ${index + 1}`;
   const hasSize = !entry.archivePath && typeof entry.size === "number" && Number.isFinite(entry.size);
   return { name: name.slice(0, MAX_NAME_LENGTH), size: hasSize ? Math.max(0, entry.size!) : null };
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { basename, isAbsolute, relative, resolve } from "node:path";
+import { archiveAddress, entryNameOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { type FoundSource, findSources, type MatchMethod, scanFolder } from "./relink-search.ts";
@@ -144,7 +145,7 @@ function relinkEntries(asset: SourcedAsset, { primaryPath, primaryRelativePath }
   return entries.map((entry) => {
     if (!isSource(entry)) return entry;
     if (entry.archivePath) {
-      const archivePath = [primaryPath, ...entry.archivePath.split("::").slice(1)].join("::");
+      const archivePath = archiveAddress({ archivePath: primaryPath, entryName: entryNameOf(entry.archivePath) });
       return { ...entry, archivePath, relativePath: primaryRelativePath };
     }
     const relativePath = entry === primary ? primaryRelativePath : ownRelativePath(entry);

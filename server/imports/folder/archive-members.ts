@@ -1,3 +1,4 @@
+import { archiveAddress } from "../../../common/archive-address.ts";
 import { extToType } from "../../../common/asset-types.ts";
 import { type ArchiveEntry, openLargeArchive } from "../../files/archive-reader.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
@@ -34,7 +35,7 @@ export async function listArchiveMembers(
     if (!files.some(({ name }) => LISTED_FORMATS.includes(extensionOf(name)))) return null;
     return files.map(({ name, expandedBytes, read }) => ({
       name: name.split(/[/\\]/).at(-1)!,
-      archivePath: `${finalPath}::${name}`,
+      archivePath: archiveAddress({ archivePath: finalPath, entryName: name }),
       size: expandedBytes,
       read,
     }));

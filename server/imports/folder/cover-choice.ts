@@ -1,3 +1,4 @@
+import { entryNameOf } from "../../../common/archive-address.ts";
 import { openArchive, openLargeArchive } from "../../files/archive-reader.ts";
 import { extensionOf } from "./folder-inventory.ts";
 
@@ -36,7 +37,7 @@ export function chooseCoverImage<Member extends ArchiveImage>(members: readonly 
 }
 
 export function scoreCoverImage({ name, archivePath, size }: ArchiveImage): number {
-  const path = (archivePath?.split("::")[1] || name).toLowerCase();
+  const path = (entryNameOf(archivePath) || name).toLowerCase();
   const isNamedCover = /\b(?:thumbnail|preview|cover|thumb)\b/.test(path);
   const sizeScore = SIZE_SCORES.find(({ overBytes }) => size > overBytes)?.score ?? 0;
   return (isNamedCover ? 100 : 0) + sizeScore + (/\.(?:jpe?g|png)$/.test(path) ? 10 : 0);

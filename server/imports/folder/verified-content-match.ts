@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { archiveOf, readArchiveAddress } from "../../../common/archive-address.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, findFileToRead } from "../../files/asset-files.ts";
@@ -42,13 +43,13 @@ function isPureArchiveRecord(entries: readonly StoredEntry[]): boolean {
 }
 
 function isMemberOf(archivePath: string, entry: StoredEntry): boolean {
-  return typeof entry.archivePath === "string" && entry.archivePath.startsWith(`${archivePath}::`);
+  return typeof entry.archivePath === "string" && readArchiveAddress(entry.archivePath)?.archivePath === archivePath;
 }
 
 /** The archive of the first member among the entries. */
 function archivePathFromRecord(entries: readonly StoredEntry[]): string | null {
   const member = entries.find((entry) => entry.archivePath);
-  return typeof member?.archivePath === "string" ? member.archivePath.split("::")[0]! : null;
+  return typeof member?.archivePath === "string" ? archiveOf(member.archivePath) : null;
 }
 
 /** Where the bytes lie that tell whether an asset is the same; null when they are gone. */

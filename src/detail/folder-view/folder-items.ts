@@ -1,3 +1,4 @@
+import { entryNameOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { assetCoverUrl, downloadFileUrl, imageFileUrl } from "../../shell/asset-addresses.ts";
 import { normalizeExtension } from "../../shell/format-registry.ts";
@@ -30,7 +31,7 @@ export function folderItemsOf(asset: Asset): FolderItem[] {
 
 /** macOS puts a companion beside each file, whose name begins like this and which holds nothing to see. */
 export function isUsableFolderFile({ localName, name, archivePath }: AssetFileEntry): boolean {
-  const path = localName || name || entryName(archivePath);
+  const path = localName || name || entryNameOf(archivePath);
   const leafName = path.split(/[\\/]/).at(-1)!;
   return leafName !== "" && !leafName.startsWith("._");
 }
@@ -48,7 +49,7 @@ function fileItem(asset: Asset, file: AssetFileEntry): FolderItem | null {
     return { type, url: downloadFileUrl(asset, localName), extension, name: file.name || localName, file };
   }
   if (!archivePath) return null;
-  const name = file.name || entryName(archivePath);
+  const name = file.name || entryNameOf(archivePath);
   const extension = extensionOf(name);
   const url = `/api/zip-entry?path=${encodeURIComponent(archivePath)}`;
   return { type: typeOf(extension), url, extension, name, file };
@@ -60,8 +61,4 @@ function typeOf(extension: string): "3d" | "other" {
 
 function extensionOf(name: string): string {
   return name.includes(".") ? normalizeExtension(name) : "";
-}
-
-function entryName(archivePath = ""): string {
-  return archivePath.split("::").at(-1)!;
 }
