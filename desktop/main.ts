@@ -8,7 +8,7 @@ const userData = userDataFolder();
 const platform = createBrowserPlatform({ version: APP_INFO.version, packaged: false, userData });
 
 if (await canShowWindow()) {
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, platform.app.quit);
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, () => platform.app.quit());
   const writeToken = process.env.PLIVORA_LOCAL_TOKEN || randomBytes(24).toString("hex");
   await startDesktop({ platform, writeToken });
 } else {

@@ -57,8 +57,8 @@ export async function startDesktop({ platform, writeToken, port = 3456 }: Deskto
     await runStages();
   } catch (error) {
     process.exitCode = 1;
-    await reportStartupFailure(error, stage, { platform, data, mt }).catch(() => {}); // no dialog can be shown
-    app.quit();
+    // Whoever has mended the cause may start again before the dialog is closed.
+    app.quit(() => reportStartupFailure(error, stage, { platform, data, mt }));
   }
 
   async function runStages(): Promise<void> {
@@ -93,8 +93,6 @@ export async function startDesktop({ platform, writeToken, port = 3456 }: Deskto
     const { startServer } = await import("../../server/server.ts");
     const isTestDb = process.env.PLIVORA_TEST_DB === "1";
     server = await startServer({ port, dataDir: data, isTestDb, writeToken });
-    // As long as this process has the port, all staging is its own.
-    process.on("exit", () => removeLeftoverStaging(app.folders.temp));
 
     stage = "SERVER_IDENTITY";
     await waitForIdentity(15_000, port);
@@ -104,6 +102,8 @@ export async function startDesktop({ platform, writeToken, port = 3456 }: Deskto
 
     stage = "WINDOW";
     await mainWindow.open();
+    // Not sooner: a failed start gives the port away before it ends, and the staging may then be another launch's.
+    process.on("exit", () => removeLeftoverStaging(app.folders.temp));
     reentry.honour(mainWindow.current);
   }
 

@@ -43,12 +43,16 @@ export interface DesktopApp {
   /** Fails when no window can be shown. */
   ready(): Promise<void>;
   /**
-   * True: held until this process ends, however it ends. False: another process holds it, and `data` went to its
+   * True: held until this process quits or ends, however it ends. False: another process holds it, and `data` went to its
    * "second-instance". Locks of different folders never meet.
    */
   lock(folder: string, data: Record<string, string>): Promise<boolean>;
-  /** Tells "before-quit", closes the window without asking and ends the process. Closing the window alone doesn't end it. */
-  quit(): void;
+  /**
+   * Tells "before-quit", closes the window without asking and ends the process. Closing the window alone doesn't end it.
+   * The process waits for the `lastWords`; by then it holds no lock, and another launch can open its window. To quit once
+   * more cuts them short.
+   */
+  quit(lastWords?: () => Promise<void>): void;
   on(event: "before-quit", callback: () => void): Off;
   /** The data comes from outside and can be anything. */
   on(event: "second-instance", callback: (data: unknown) => void): Off;

@@ -25,10 +25,15 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
   const { version, packaged, userData, exit = process.exit } = options;
   const profile = join(userData, "browser");
   const events = new EventEmitter();
+  const locks = new AbortController();
   const channels = createPageChannels();
   const { session, rules } = createWebSession();
   let browser: Promise<BrowserProcess> | undefined;
   let isQuitting = false;
+  let endAtOnce = () => {};
+  const isToEnd = new Promise<void>((resolve) => {
+    endAtOnce = resolve;
+  });
 
   const app: DesktopApp = {
     version,
@@ -40,8 +45,9 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
       const started = await startIfProfileIsFree(findBrowser(), profile);
       if (started) browser = Promise.resolve(started);
     },
-    lock: (folder, data) => takeInstanceLock(folder, data, (received) => events.emit("second-instance", received)),
-    quit: () => void quit(),
+    lock: (folder, data) =>
+      takeInstanceLock(folder, data, (received) => events.emit("second-instance", received), locks.signal),
+    quit: (lastWords) => void quit(lastWords),
     on: (event: string, callback: (data: unknown) => void) => {
       events.on(event, callback);
       return () => events.off(event, callback);
@@ -63,8 +69,8 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     return browser;
   }
 
-  async function quit(): Promise<void> {
-    if (isQuitting) return;
+  async function quit(lastWords?: () => Promise<void>): Promise<void> {
+    if (isQuitting) return endAtOnce();
     isQuitting = true;
     try {
       events.emit("before-quit");
@@ -73,6 +79,10 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     }
     const running = await browser?.catch(() => undefined);
     await running?.stop();
+    if (lastWords) {
+      locks.abort();
+      await Promise.race([lastWords(), isToEnd]).catch(() => {}); // there is nobody left to tell
+    }
     exit();
   }
 }

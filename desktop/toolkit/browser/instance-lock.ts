@@ -6,18 +6,19 @@ import { text } from "node:stream/consumers";
 const MAX_DATA_LENGTH = 4096;
 
 /**
- * Takes the lock that belongs to a folder, or hands the data to the process that holds it. The system frees the lock
- * when its holder ends, however that happens.
+ * Takes the lock that belongs to a folder, or hands the data to the process that holds it. The lock is free when
+ * `released` says so, and when its holder ends, however that happens.
  */
 export async function takeInstanceLock(
   folder: string,
   data: Record<string, string>,
   onSecondInstance: (data: unknown) => void,
+  released: AbortSignal,
 ): Promise<boolean> {
   const address = lockAddress(folder);
   // Asked first, since not every system refuses a second listener.
   if (await handOver(address, data)) return false;
-  if (await hold(address, onSecondInstance)) return true;
+  if (await hold(address, onSecondInstance, released)) return true;
   await handOver(address, data); // another process was faster
   return false;
 }
@@ -38,9 +39,13 @@ function handOver(address: string, data: Record<string, string>): Promise<boolea
   });
 }
 
-async function hold(address: string, onSecondInstance: (data: unknown) => void): Promise<boolean> {
+async function hold(
+  address: string,
+  onSecondInstance: (data: unknown) => void,
+  released: AbortSignal,
+): Promise<boolean> {
   const server = createServer({ allowHalfOpen: true }, (socket) => void receive(socket, onSecondInstance));
-  server.listen(address);
+  server.listen({ path: address, signal: released });
   try {
     await once(server, "listening");
   } catch (error) {

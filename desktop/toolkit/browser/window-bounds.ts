@@ -7,7 +7,7 @@ interface WindowBounds {
   unminimize(): Promise<void>;
 }
 
-/** Watches over the size of the window: the browser itself knows no smallest one. */
+/** Watches over the size of the window: the browser knows no smallest one, and lets it reach beyond the screen. */
 export async function createWindowBounds(
   browser: DevToolsSession,
   page: DevToolsSession,
@@ -19,10 +19,20 @@ export async function createWindowBounds(
     keepSmallest().catch(() => {}); // it has just been closed
   });
   tell(browser, "Browser.setWindowBounds", { windowId, bounds: { width, height } });
+  if (!(await fitsOnScreen())) {
+    tell(browser, "Browser.setWindowBounds", { windowId, bounds: { windowState: "maximized" } });
+  }
   return {
     minimize: () => tell(browser, "Browser.setWindowBounds", { windowId, bounds: { windowState: "minimized" } }),
     unminimize,
   };
+
+  /** Its frame needs some room too. */
+  async function fitsOnScreen(): Promise<boolean> {
+    const expression = `screen.availWidth > ${width} && screen.availHeight > ${height}`;
+    const { result } = await page.send("Runtime.evaluate", { expression });
+    return result.value === true;
+  }
 
   async function unminimize(): Promise<void> {
     const { bounds } = await browser.send("Browser.getWindowBounds", { windowId });

@@ -42,20 +42,32 @@ async function error(title: string, content: string): Promise<void> {
   await message(null, { type: "error", title, message: content, buttons: ["OK"], defaultId: 0, cancelId: 0 });
 }
 
+let cancelLastPicker = () => {};
+
 async function open(_owner: unknown, { title, pick }: Parameters<Dialogs["open"]>[1]): Promise<string[]> {
   const several = pick === "folders" ? ["--multiple", `--separator=${SEPARATOR}`] : [];
   // By itself it begins with the folders used last, which are none at first.
   const start = `--filename=${homedir()}/`;
-  const { exitCode, output } = await ask(["--file-selection", "--directory", `--title=${title}`, start, ...several]);
+  cancelLastPicker(); // it lies behind the window, where nobody finds it
+  const { exitCode, output } = await ask(
+    ["--file-selection", "--directory", `--title=${title}`, start, ...several],
+    (cancel) => {
+      cancelLastPicker = cancel;
+    },
+  );
   return exitCode === 0 ? output.split(SEPARATOR) : [];
 }
 
-async function ask(options: string[]): Promise<{ exitCode: number | null; output: string }> {
+async function ask(
+  options: string[],
+  onStart: (cancel: () => void) => void = () => {},
+): Promise<{ exitCode: number | null; output: string }> {
   const zenity = spawn("zenity", options, {
     env: environmentForOutsidePrograms(),
     stdio: ["ignore", "pipe", "ignore"],
   });
   const close = endWithThisProcess(zenity);
+  onStart(() => zenity.kill());
   try {
     const [[exitCode], output] = await Promise.all([once(zenity, "close"), text(zenity.stdout)]);
     return { exitCode, output: output.replace(/\n$/, "") };

@@ -2,7 +2,7 @@ import { mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
-import type { DesktopPlatform, MainWindow } from "../platform.ts";
+import type { DesktopPlatform, MainWindow, WindowOptions } from "../platform.ts";
 import { type ContractSite, openContractSite } from "./contract-site.ts";
 
 /** A toolkit under test, with the hands of a user. */
@@ -32,16 +32,20 @@ export function describePlatform(name: string, start: (folder: string) => Promis
       [site, foreignSite, desk] = await Promise.all([openContractSite(), openContractSite(), start(folder)]);
       setRules();
       setHandlers();
-      const pageScript = join(folder, "script.js");
-      writeFileSync(pageScript, 'desktopToolkit.publish("desk", desktopToolkit);');
-      const size = { width: 1200, height: 800, minWidth: 960, minHeight: 600 };
-      window = await desk.platform.createWindow({ ...size, title: "Test", icon: "", origin: site.origin, pageScript });
+      window = await desk.platform.createWindow(windowOptions());
     }, TIMEOUT_MS);
     afterAll(async () => {
       await desk?.stop();
       await Promise.all([site, foreignSite].map((each) => each?.stop()));
       rmSync(folder, { recursive: true, force: true });
     }, TIMEOUT_MS);
+
+    function windowOptions(): WindowOptions {
+      const pageScript = join(folder, "script.js");
+      writeFileSync(pageScript, 'desktopToolkit.publish("desk", desktopToolkit);');
+      const size = { width: 1200, height: 800, minWidth: 960, minHeight: 600 };
+      return { ...size, title: "Test", icon: "", origin: site.origin, pageScript };
+    }
 
     function setRules(): void {
       const { session } = desk.platform;
@@ -213,6 +217,20 @@ export function describePlatform(name: string, start: (folder: string) => Promis
       desk.closeWindow(window);
       await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), 10_000);
       expect(window.destroyed).toBe(true);
+    });
+
+    test("while a launch speaks its last words, the next one can take its place", async () => {
+      let next: PlatformUnderTest | undefined;
+      const outcome = new Promise((done) => {
+        desk.platform.app.quit(async () => {
+          next = await start(folder);
+          const isHeld = await next.platform.app.lock(folder, {});
+          const opened = next.platform.createWindow(windowOptions());
+          done([isHeld, await opened.then(({ destroyed }) => destroyed, String)]);
+        });
+      });
+      expect(await outcome).toEqual([true, false]);
+      await next?.stop();
     });
   });
 }

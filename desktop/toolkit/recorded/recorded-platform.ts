@@ -81,9 +81,10 @@ export function createRecordedPlatform() {
       folders: { userData: tmpdir(), temp: tmpdir() },
       ready: async () => {},
       lock: async () => true,
-      quit: () => {
+      quit: (lastWords) => {
         record.quits++;
         events.emit("before-quit");
+        void lastWords?.();
       },
       on: (event: string, callback: (data: unknown) => void) => listen(event, callback),
     },
