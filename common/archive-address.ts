@@ -9,7 +9,9 @@ const SEPARATOR = "::";
 
 /** Null for the path of a file that lies in no archive. */
 export function readArchiveAddress(address: string): ArchiveMember | null {
-  const end = address.indexOf(SEPARATOR);
+  // Folders and files of the user's may have the separator in their names.
+  const ending = /\.zip(?=::)/i.exec(address);
+  const end = ending ? ending.index + ending[0].length : address.indexOf(SEPARATOR);
   if (end < 0) return null;
   return { archivePath: address.slice(0, end), entryName: address.slice(end + SEPARATOR.length) };
 }

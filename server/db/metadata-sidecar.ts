@@ -16,19 +16,34 @@ export interface MetadataSidecar extends AssetRecord {
 
 export type WriteMetadata = (model: { id: string }) => void;
 
+/** So many sidecars are made up for with each change: nobody shall wait for thousands. */
+const MADE_UP_AT_ONCE = 10;
+
 /** Keeps a readable copy of every asset beside the database, from which a lost library can be rebuilt. */
 export function createSidecarWriter(db: Database, dirs: { metadata: string }): WriteMetadata {
-  return function writeMetadata(model) {
+  /** Assets whose sidecars are behind, after a full disk for instance. */
+  const missed = new Set<string>();
+  return function writeMetadata({ id }) {
+    if (!write(id)) return;
+    for (const late of [...missed].slice(0, MADE_UP_AT_ONCE)) if (!write(late)) return;
+  };
+
+  function write(id: string): boolean {
+    missed.delete(id);
     try {
-      const path = metadataPath(dirs, model.id);
-      const content = JSON.stringify(captureIndexMetadata(db, model), null, 2);
+      const path = metadataPath(dirs, id);
+      const content = JSON.stringify(captureIndexMetadata(db, { id }), null, 2);
       mkdirSync(dirs.metadata, { recursive: true });
       replaceFile(path, content, { durable: false });
+      return true;
     } catch (error) {
-      // The change itself stands in the database; the next one writes the sidecar afresh.
-      console.warn("[meta]", (error as NodeJS.ErrnoException).code || "METADATA_WRITE_FAILED");
+      // The change itself stands in the database, so its request goes on.
+      const { code, errno } = error as NodeJS.ErrnoException;
+      console.warn("[meta]", code || "METADATA_WRITE_FAILED");
+      if (errno !== undefined) missed.add(id); // the disk's fault, which may pass
+      return false;
     }
-  };
+  }
 }
 
 export function captureIndexMetadata(db: Database, { id }: { id: string }): MetadataSidecar {

@@ -128,7 +128,8 @@ function legacyFile(modelId: string, file: Record<string, unknown>, addedAt: unk
     url: file.url ?? null,
     fileType: extname(name).slice(1).toLowerCase() || "bin",
     size: file.size ?? 0,
-    downloaded: file.downloaded ? 1 : 0,
+    // What lies in an archive takes no room of its own: the archive has a row too.
+    downloaded: file.downloaded && !file.archivePath ? 1 : 0,
     addedAt: file.addedAt || addedAt,
     versionOf: null,
     versionNum: 1,

@@ -45,7 +45,9 @@ export function normalizeMultiValue(input: unknown, { lowercase = true, stripLea
 // Each builder adds a fixed condition text and its values, and answers the values that it used.
 
 export function appendSourceFilter(conds: string[], params: unknown[], input: unknown): string[] {
-  return appendOneOf(conds, params, "models.source", normalizeMultiValue(input));
+  // Callers may name a source as they like, and the facet shows it as it is stored.
+  const values = [...normalizeMultiValue(input), ...normalizeMultiValue(input, { lowercase: false })];
+  return appendOneOf(conds, params, "models.source", [...new Set(values)]);
 }
 
 export function appendAssetTypeFilter(conds: string[], params: unknown[], input: unknown): string[] {

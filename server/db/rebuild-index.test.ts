@@ -71,6 +71,15 @@ test("a sidecar without a snapshot is restored from its lists; memberships of lo
   expect(rowToModel(row).collectionId).toBe("kept");
 });
 
+test("what lies in a copied archive isn't counted as a file of its own size", () => {
+  const db = openTestLibrary();
+  const archive = { name: "a.zip", localName: "a.zip", downloaded: true, size: 5 };
+  const member = { name: "b.stl", archivePath: "/library/a.zip::b.stl", downloaded: true, size: 9 };
+  addAsset(db, { id: "a", files: [archive, member] }, { isMirrored: false });
+  reconcileDatabaseIndexes(db);
+  expect(db.prepare("SELECT SUM(size) FROM model_files WHERE downloaded = 1").pluck().get()).toBe(5);
+});
+
 test("the file rows of an asset with a folder aren't added a second time", () => {
   const db = openTestLibrary();
   addAsset(db, { id: "a", folder: "dragon", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
@@ -187,5 +196,20 @@ test("a sidecar that can't be written is only reported, and the old one stays", 
     ["[meta]", "METADATA_WRITE_FAILED"],
     ["[meta]", "METADATA_WRITE_FAILED"],
   ]);
+  warn.mockRestore();
+});
+
+test("a sidecar that the disk refused is made up for as soon as another can be written", () => {
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  const { db, directory, writeMetadata } = openFilledLibrary();
+  const obstacle = join(directory, "a.json");
+  rmSync(obstacle);
+  putFile(join(obstacle, "in the way"), "");
+  db.exec("UPDATE models SET notes = 'newest' WHERE id = 'a'");
+  writeMetadata({ id: "a" });
+  expect(warn).toHaveBeenCalledOnce();
+  rmSync(obstacle, { recursive: true });
+  writeMetadata({ id: "trashed" });
+  expect(JSON.parse(readFileSync(obstacle, "utf8")).notes).toBe("newest");
   warn.mockRestore();
 });

@@ -104,7 +104,11 @@ test("only equal content counts as a duplicate, and what is in the trash doesn't
   putFile(join(DIRS.downloads, "big.bin"), original);
   addAsset(db, { id: "big", fileHash: fingerprintLocalBuffer(original), files });
   addAsset(db, { id: "lost", fileHash: fingerprintLocalBuffer(lost), files });
-  addAsset(db, { id: "small", name: "Small", fileHash: fingerprintLocalBuffer("small") });
+  putFile(join(DIRS.downloads, "small.bin"), "small");
+  const smallFiles = [{ name: "small.bin", localName: "small.bin", downloaded: true }];
+  addAsset(db, { id: "small", fileHash: fingerprintLocalBuffer("small"), files: smallFiles });
+  const movedAway = { folder: "/moved/away", storageMode: "index", files: [{ name: "moved.bin", localName: null }] };
+  addAsset(db, { id: "moved", fileHash: fingerprintLocalBuffer("moved"), ...movedAway });
   addAsset(db, { id: "trashed", fileHash: fingerprintLocalBuffer("trashed"), deleted: true });
   addAsset(db, { id: "a" });
 
@@ -115,7 +119,7 @@ test("only equal content counts as a duplicate, and what is in the trash doesn't
     expect(await dupeOfId(original)).toBe("big");
     expect(await dupeOfId("small")).toBe("small");
     expect(stored()).toEqual(before);
-    for (const content of [similar, lost, "trashed"]) expect(await dupeOfId(content)).toBeUndefined();
+    for (const content of [similar, lost, "moved", "trashed"]) expect(await dupeOfId(content)).toBeUndefined();
   }
 });
 
@@ -162,6 +166,7 @@ test("an edited text replaces its file alone, and the asset's fingerprint when i
   expect(getModelById("a")).toMatchObject({
     fileHash: fingerprintLocalBuffer("old"),
     files: [{ size: 3 }, { size: 8 }],
+    totalSizeBytes: 11,
   });
   await save("notes/a.txt", "neu");
   expect(getModelById("a")).toMatchObject({ fileHash: fingerprintLocalBuffer("neu"), version: 3 });

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../testing/asset-library.ts";
@@ -73,7 +73,7 @@ test("only a new verdict is told", async () => {
 });
 
 test("moved sources are found in a folder and confirmed", async () => {
-  const { db, folder, put, preview, commit, check, stateOf, events } = await startSources();
+  const { db, DIRS, folder, put, preview, commit, check, stateOf, events } = await startSources();
   const copy = { name: "copy.txt", localName: "copy.txt", downloaded: true };
   const files = [copy, source("parts/a.stl", 6), source("b.txt", 2)];
   addAsset(db, { id: "a", ...dragon, folder: join(folder, "old"), files });
@@ -97,6 +97,8 @@ test("moved sources are found in a folder and confirmed", async () => {
   expect((await commit(whole.candidateId)).body).toMatchObject({ status: "healthy", matchedFiles: 2 });
   expect(stateOf()).toMatchObject({ folder: join(folder, "new"), sync_state: "ok", version: 2 });
   expect(JSON.parse(stateOf().files!)).toEqual(files);
+  const sidecar = readFileSync(join(DIRS.metadata, "a.json"), "utf8");
+  expect(JSON.parse(sidecar).folder).toBe(join(folder, "new"));
   expect(await check()).toMatchObject({ status: "healthy" });
   expect(events.at(-1)).toMatchObject(["model.reanchored", { id: "a", method: whole.methods }]);
   expect((await commit(whole.candidateId)).body.code).toBe("SOURCE_RELINK_CANDIDATE_EXPIRED");
@@ -115,6 +117,15 @@ test("the members of a moved archive follow it", async () => {
     { archivePath: `${moved}::x.stl`, relativePath: "renamed.zip" },
     { archivePath: `${moved}::y/z.stl`, relativePath: "renamed.zip" },
   ]);
+});
+
+test("a moved archive is found among many other files", async () => {
+  const { db, folder, put, preview } = await startSources();
+  const archivePath = `${join(folder, "old", "kit.zip")}::x.stl`;
+  addAsset(db, { id: "a", ...dragon, folder: join(folder, "old"), files: [{ name: "x.stl", archivePath }] });
+  for (let number = 0; number < 251; number++) put(`${number}.txt`, "x");
+  put("new/kit.zip", "dragon");
+  expect((await preview(folder)).body.candidates).toMatchObject([{ label: "new", primaryName: "kit.zip" }]);
 });
 
 test("without a known content, place and size must agree", async () => {

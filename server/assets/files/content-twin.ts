@@ -3,17 +3,10 @@ import { statSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, findFileToRead } from "../../files/asset-files.ts";
-import {
-  fingerprintLocalBuffer,
-  hashLocalFileContent,
-  LOCAL_FILE_FINGERPRINT_CHUNK,
-} from "../../files/local-file-identity.ts";
+import { fingerprintLocalBuffer, hashLocalFileContent } from "../../files/local-file-identity.ts";
 
 type ContentTwin = Pick<ModelRow, "id" | "name">;
 type Candidate = Pick<ModelRow, "id" | "name" | "folder" | "files">;
-
-/** The three samples of a fingerprint cover a file up to this size as a whole. */
-const WHOLLY_SAMPLED_BYTES = 3 * LOCAL_FILE_FINGERPRINT_CHUNK;
 
 /** Finds an asset outside the trash, other than the given one, that holds exactly this content already. */
 export async function findContentTwin(
@@ -28,8 +21,8 @@ export async function findContentTwin(
       ORDER BY rowid
     `)
     .all(fingerprintLocalBuffer(content), exceptId);
-  if (content.length <= WHOLLY_SAMPLED_BYTES) return candidates[0] ?? null;
-  // Equal samples only make a likely twin. Since the caller drops its copy, the other's file on disk has to prove it.
+  // The caller drops its copy, so the other's file has to be there and prove that it is the same: samples can be equal by
+  // chance, and a file that the user keeps elsewhere may be gone since.
   for (const candidate of candidates) {
     if (await holdsContent(DIRS, candidate, content)) return candidate;
   }

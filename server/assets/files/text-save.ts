@@ -3,10 +3,11 @@ import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { findOwnFile, isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
-import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { replaceFile } from "../../files/replace-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
-import type { AssetServices } from "../asset-services.ts";
+import { type AssetServices, refreshFileFields } from "../asset-services.ts";
+import { createEntryMatcher, listFileRows } from "./file-rows.ts";
+import { storeWithRows } from "./new-file.ts";
 import { fingerprintAfter } from "./primary-file.ts";
 
 type Library = ChangeServices & Pick<AssetServices, "getModelById"> & { db: Database; DIRS: { downloads: string } };
@@ -28,14 +29,17 @@ export function saveText(
 
   const text = Buffer.from(content);
   const size = text.length;
-  const { downloads } = library.DIRS;
-  const path = findOwnFile({ downloads }, asset, edited) ?? placeNewFile({ downloads }, asset, edited.localName!).path;
-  replaceFile(path, text);
-  const files = asset.files.map((entry) => (isEdited(entry) ? { ...entry, size } : entry));
-  const changed = { localName: edited.localName!, fingerprint: fingerprintLocalBuffer(text) };
-  library.db
-    .prepare("UPDATE models SET files = ?, fileHash = ?, version = version + 1 WHERE id = ?")
-    .run(JSON.stringify(files), fingerprintAfter(asset, changed), id);
+  const { db, DIRS } = library;
+  const path = findOwnFile(DIRS, asset, edited) ?? placeNewFile(DIRS, asset, edited.localName!).path;
+  const write = (stagedPath: string) => replaceFile(stagedPath, text); // an edit has no other copy, so it reaches the disk
+  storeWithRows(db, path, write, ({ fingerprint }) => {
+    const files = asset.files.map((entry) => (isEdited(entry) ? { ...entry, size } : entry));
+    const fileHash = fingerprintAfter(asset, { localName: edited.localName!, fingerprint });
+    db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, id);
+    const row = createEntryMatcher(asset, listFileRows(db, id))(edited);
+    if (row) db.prepare("UPDATE model_files SET size = ? WHERE id = ?").run(size, row.id);
+    refreshFileFields(db, id);
+  });
   recordAssetChange(library, {
     actor,
     id,

@@ -189,7 +189,11 @@ function findAssets(db: Database, query: string): number[] {
     UNION ALL
     SELECT rowid FROM models WHERE code LIKE ?
   `;
-  return find(sql, phrase, containsQuery);
+  const found = find(sql, phrase, containsQuery);
+  // The index is asked without the signs that it takes for syntax, and so misses "X-Wing (2)" when just that is typed.
+  if (words === query.trim()) return found;
+  const sameText = "SELECT rowid FROM models WHERE name LIKE ? OR notes LIKE ? OR tags LIKE ?";
+  return [...found, ...find(sameText, ...Array(3).fill(`%${query.trim()}%`))];
 }
 
 function addAllTags(to: Conditions, value: unknown): void {

@@ -21,7 +21,7 @@ function openFilledLibrary() {
     code: "3D-AAAA-0001",
     tags: ["Dragon", "castle"],
     rating: 4,
-    source: "site",
+    source: "Site",
     addedAt: hoursAgo(1),
     collectionId: "shelf",
     files: [
@@ -41,7 +41,14 @@ function openFilledLibrary() {
     addedAt: hoursAgo(50),
     files: [{ name: "cat.3mf", url: "https://example.org/cat.3mf", downloaded: true }],
   });
-  addAsset(db, { id: "photo", assetType: "image", addedAt: hoursAgo(24 * 8), files: [], inbox_status: "inbox" });
+  addAsset(db, {
+    id: "photo",
+    name: "X-Wing (2)",
+    assetType: "image",
+    addedAt: hoursAgo(24 * 8),
+    files: [],
+    inbox_status: "inbox",
+  });
   const listedOnly = [{ name: "old.STL", localName: "old.png", downloaded: true }, { archivePath: "a.zip::b.stl" }];
   addAsset(db, { id: "old", name: "old", addedAt: hoursAgo(24 * 400), files: listedOnly }, { isMirrored: false });
   addAsset(db, { id: "trashed", name: "Dragon", deleted: true, rating: 5, status: 1 });
@@ -56,6 +63,7 @@ const QUERIES: [query: Record<string, string | string[]>, found: string[]][] = [
   [{ q: "招财" }, ["cat"]],
   [{ q: "猫" }, ["cat"]],
   [{ q: "aaaa-00" }, ["dragon"]],
+  [{ q: "X-Wing (2)" }, ["photo"]],
   [{ q: "AND" }, []],
   [{ q: "('\"); DROP TABLE models --" }, []],
   [{ tags: " Castle, dragon,," }, ["dragon"]],
@@ -113,10 +121,10 @@ test("each facet counts what the filters of the others leave", () => {
     ],
     sources: [
       { value: "local", count: 3 },
-      { value: "site", count: 1 },
+      { value: "Site", count: 1 },
     ],
   });
-  const { facets, total } = list({ source: "site" });
+  const { facets, total } = list({ source: "Site" });
   expect(total).toBe(1);
   expect(facets.sources).toEqual(all.facets.sources);
   expect(facets.assetTypes).toEqual([{ value: "3d_model", count: 1 }]);

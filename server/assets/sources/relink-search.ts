@@ -60,7 +60,7 @@ export async function findSources(
   fileHash: string | null,
 ): Promise<FoundSource[]> {
   const found: FoundSource[] = [];
-  for (const file of files.filter((file) => isLikely(file, sources[0]!)).slice(0, MAX_HASH_CANDIDATES)) {
+  for (const file of likelyFiles(files, sources[0]!).slice(0, MAX_HASH_CANDIDATES)) {
     const root = relativeSuffixRoot(file.path, sources[0]!.relativePath, chosen);
     const methods = await matchingMethods(file, { root, size: sources[0]!.size, fileHash });
     if (!isIdentified(methods, fileHash)) continue;
@@ -75,9 +75,11 @@ function listFolder(folder: string): Promise<Dirent[]> {
   return readdir(folder, { withFileTypes: true }).catch(() => []);
 }
 
-function isLikely({ path, size }: ScannedFile, primary: SourceEntry): boolean {
-  const hasName = basename(path).toLowerCase() === primary.name.toLowerCase();
-  return hasName || primary.size === null || primary.size === size;
+/** Those of the same name come first: of an archive the size isn't known, and any file might be a renamed one. */
+function likelyFiles(files: readonly ScannedFile[], primary: SourceEntry): ScannedFile[] {
+  const hasName = ({ path }: ScannedFile) => basename(path).toLowerCase() === primary.name.toLowerCase();
+  const hasSize = ({ size }: ScannedFile) => primary.size === null || primary.size === size;
+  return [...files.filter(hasName), ...files.filter((file) => !hasName(file) && hasSize(file))];
 }
 
 /** The folder from which the file lies where the asset expects it, when that isn't above the chosen one. */

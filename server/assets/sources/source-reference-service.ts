@@ -105,6 +105,8 @@ export function createSourceReferenceService(services: ChangeServices & { db: Da
       id: modelId,
       before: { sync_state: current.sync_state || "ok" },
       after: { sync_state: "ok", methods },
+      // A library that is rebuilt has to find the files where they are now.
+      sidecarsOf: [modelId],
       audit: "SOURCE_RELINK",
       event: {
         type: "model.reanchored",

@@ -135,7 +135,11 @@ function listNewVersion(
   const changed = { localName, size, downloaded: true };
   const files = asset.files.map((entry) => (isOfFamily(entry) ? { ...entry, ...changed } : entry));
   const fileHash = fingerprintAfter({ ...asset, files }, { localName, fingerprint });
-  db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, asset.id);
+  db.prepare(`
+    UPDATE models
+    SET files = ?, fileHash = ?, totalSizeBytes = COALESCE(totalSizeBytes, 0) + ?
+    WHERE id = ?
+  `).run(JSON.stringify(files), fileHash, size, asset.id);
 }
 
 type VersionValues = Omit<ModelFileRow, "id" | "url" | "downloaded" | "isCurrentVer" | "description">;
