@@ -5,9 +5,16 @@ import { showToast } from "../shell/toast.ts";
 
 /** Why something failed, in words for the user. */
 export function failureReason(error: unknown): string {
-  if (error instanceof ApiError) return tField(error.apiMessage);
+  if (error instanceof ApiError) return withoutSystemCall(tField(error.apiMessage));
   if (hasNoAnswer(error)) return translate("modal.networkError");
-  return errorMessage(error);
+  return withoutSystemCall(errorMessage(error));
+}
+
+const SYSTEM_ERROR = /^E[A-Z0-9]+: ([^,]+), \w+(?: '.*')?$/s;
+
+/** A full disk or a missing right is told as the system puts it: only the middle of it says something to the user. */
+export function withoutSystemCall(message: string): string {
+  return SYSTEM_ERROR.exec(message)?.[1] ?? message;
 }
 
 export function reportFailure(error: unknown): void {

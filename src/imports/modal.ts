@@ -35,7 +35,7 @@ export function initModal(app: Pick<AppContext, "fetchModels" | "openDetail" | "
   bindImportReceipt();
   installPaste();
   byId("upload-review-btn")?.addEventListener("click", () => void previewUploadImport());
-  byId("import-folder-review-btn")?.addEventListener("click", () => void previewFolderImport());
+  byId("import-folder-review-btn")?.addEventListener("click", () => void reviewFolderPane());
   byId("import-stop-btn")?.addEventListener("click", () => void dialogState.stop?.());
   byId("import-tabs")?.addEventListener("click", ({ target }) => {
     const tab = (target as Element).closest<HTMLElement>("[data-import-tab]");
@@ -48,7 +48,7 @@ export function initModal(app: Pick<AppContext, "fetchModels" | "openDetail" | "
 
 export async function startFolderImport(folderPaths: string[], target: TargetProject | null = null): Promise<void> {
   if (refuseSecondRun() || !(await openModal("folder", target))) return;
-  dialogState.expectedSource = "auto";
+  Object.assign(dialogState, { expectedSource: "auto", mixedFiles: [] });
   enterFolders(folderPaths);
   await previewFolderImport();
 }
@@ -69,7 +69,7 @@ export async function startMixedImport(
   if (!(await openModal("folder", target))) return;
   Object.assign(dialogState, { mixedFiles: withoutJunk(files), mixedFolders, duplicateDecisions: {} });
   setChosenFolders(mixedFolders);
-  await previewMixedImport();
+  await reviewFolderPane();
 }
 
 export async function chooseFilesToImport(
@@ -88,7 +88,13 @@ export async function chooseFolderToImport(
   retryOfRunId: string | null = null,
 ): Promise<void> {
   if (!(await openModal("folder")) || dialogState.isRunning) return; // the pane shows what is being imported
-  Object.assign(dialogState, { retryOfRunId, grouping: "auto", duplicateDecisions: {}, expectedSource: source });
+  Object.assign(dialogState, {
+    retryOfRunId,
+    grouping: "auto",
+    duplicateDecisions: {},
+    expectedSource: source,
+    mixedFiles: [],
+  });
   const prompt = source === "eagle" ? "importMenu.chooseEaglePrompt" : "importMenu.chooseFolderPrompt";
   showFolderProgress(translate(hasFolderPicker() ? prompt : "settings.enterFolderPath"));
   await chooseImportFolders();
@@ -101,6 +107,10 @@ export async function showClipboardPrompt(): Promise<void> {
 }
 
 // ---------- inside the dialog ----------
+
+function reviewFolderPane(): Promise<void> {
+  return dialogState.mixedFiles.length > 0 ? previewMixedImport() : previewFolderImport();
+}
 
 function selectTab(mode: "upload" | "folder"): void {
   if (dialogState.isRunning && mode !== "folder") {

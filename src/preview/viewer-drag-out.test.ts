@@ -43,9 +43,17 @@ test("a file inside an archive is unpacked once, for the first drag", () => {
   expect(drag(PACKED)).toBeNull(); // a browser can't
   const dragZipSync = vi.fn(() => "/tmp/part 1.stl");
   const startDragFile = vi.fn();
-  installDesktopBridge({ dragZipSync, startDragFile });
+  installDesktopBridge({ startDrag: vi.fn(), dragZipSync, startDragFile });
   drag(PACKED);
   drag(PACKED);
   expect(dragZipSync.mock.calls).toEqual([["/lib/a b.zip::part 1.stl"]]);
   expect(startDragFile.mock.calls).toEqual([["/tmp/part 1.stl"]]);
+});
+
+test("a desktop that can't drag files offers no button for it", () => {
+  const button = el("button", { id: "ctrl-drag", hidden: true });
+  document.body.replaceChildren(button);
+  installDesktopBridge();
+  setupViewerDragOut(FILE);
+  expect(button.hidden).toBe(true);
 });

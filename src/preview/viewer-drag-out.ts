@@ -1,3 +1,4 @@
+import { isOfferedHere } from "../shell/desktop-bridge.ts";
 import { byId } from "../shell/element.ts";
 import { currentPreview } from "./current-preview.ts";
 import { dragArchiveEntryOut, dragFileOut } from "./drag-out.ts";
@@ -8,7 +9,7 @@ import { viewerApp } from "./viewer-app.ts";
 export function setupViewerDragOut(url: string): void {
   const button = byId("ctrl-drag");
   if (!button) return;
-  button.hidden = false;
+  button.hidden = !isOfferedHere("startDrag");
   button.draggable = true;
   button.ondragstart = (event) => dragPreviewOut(event, url);
 }

@@ -18,6 +18,7 @@ let detectionTimer: ReturnType<typeof setTimeout> | undefined;
 export function initFolderPane(): void {
   folderInput()?.addEventListener("input", () => {
     Object.assign(dialogState, { duplicateDecisions: {}, grouping: "auto" }); // they were meant for other folders
+    if (chosenFolders().length === 0) dialogState.mixedFiles = []; // an emptied field begins anew
     if (!dialogState.isRunning) forgetFolderReceipt(); // what stands there is about other folders
     recogniseSoon();
   });
@@ -136,8 +137,14 @@ export function showFolderReceipt(receipt: HTMLElement[]): void {
 }
 
 export function forgetFolderReceipt(): void {
-  showFolderProgress("");
+  showAccompanyingFiles();
   showFolderReceipt([]);
+}
+
+/** Files that were dropped with the folders have no field of their own, but come along. */
+export function showAccompanyingFiles(): void {
+  const { length } = dialogState.mixedFiles;
+  showFolderProgress(length > 0 ? translate("modal.selectedFilesCount", length) : "");
 }
 
 /** While folders are looked at or imported, no other review can begin. */

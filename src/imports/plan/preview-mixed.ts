@@ -1,11 +1,12 @@
 import { translate } from "../../shell/i18n.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { dialogState, takeTurn } from "../dialog/dialog-state.ts";
-import { showFolderProgress } from "../dialog/folder-pane.ts";
+import { chosenFolders, markFolderReview, showAccompanyingFiles, showFolderProgress } from "../dialog/folder-pane.ts";
 import { dropPreparedImports, holdTickets } from "../dialog/held-tickets.ts";
 import { classifyFolders, type FolderSource } from "../folder-sources.ts";
 import { productPackImportLimit } from "../productpack-import.ts";
 import { runMixedImport } from "../runs/mixed-run.ts";
+import { refuseSecondRun } from "../runs/one-run.ts";
 import { duplicatesAmongFiles, duplicatesAmongUnits } from "./duplicate-candidates.ts";
 import { aggregateImportPreflights } from "./import-plan-view.ts";
 import { showImportPreflight } from "./plan-page.ts";
@@ -18,12 +19,19 @@ import {
   ticketsOf,
 } from "./source-previews.ts";
 
-/** Shows what importing files and folders as one task would do. */
+/** Shows what importing files and the folders of the folder pane as one task would do. */
 export async function previewMixedImport(): Promise<void> {
-  const { mixedFiles: files, mixedFolders: folders } = dialogState;
-  if (files.length === 0 || folders.length === 0) return;
+  if (refuseSecondRun()) return;
+  const files = dialogState.mixedFiles;
+  const folders = chosenFolders();
+  if (folders.length === 0) {
+    showFolderProgress(translate("settings.enterFolderPath"));
+    return;
+  }
+  dialogState.mixedFolders = folders;
   const isCurrent = takeTurn();
   dropPreparedImports();
+  markFolderReview("busy");
   showFolderProgress(translate("importPreflight.preparing"));
   try {
     const { sources } = await classifyFolders(folders);
@@ -48,9 +56,11 @@ export async function previewMixedImport(): Promise<void> {
       warnings: previews.flatMap(({ warnings }) => warnings ?? []),
       failures: previews.flatMap(({ failure }) => failure ?? []),
     });
-    showFolderProgress("");
+    showAccompanyingFiles();
   } catch (error) {
     if (isCurrent()) reportFailedPreview(error, showFolderProgress);
+  } finally {
+    if (isCurrent()) markFolderReview("ready");
   }
 }
 

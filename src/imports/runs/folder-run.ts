@@ -49,6 +49,7 @@ export async function runFolderImport(): Promise<void> {
     await importInTurn(summary.sources);
     showImportReceipt(run.tally, { status: run.isCancelled ? "cancelled" : "complete" });
     const { imported, reused } = run.tally.counts;
+    if (run.refusal && run.tally.items.length === 0) showFolderProgress(run.refusal, "warn"); // "Import results" of nothing
     if (imported + reused > 0) await library.fetchModels();
   } catch (error) {
     reportFailedRun(error);
@@ -95,7 +96,8 @@ async function importFolder(path: string): Promise<void> {
   let answer = await scanAndImport(path, {});
   if (answer.ambiguityWarning && !run.isStopping) {
     if (!(await confirmGrouping(answer))) {
-      showFolderProgress(`${run.position}${path}: ${translate("modal.ambiguitySkipped")}`);
+      run.refusal = `${run.position}${path}: ${translate("modal.ambiguitySkipped")}`;
+      showFolderProgress(run.refusal);
       return;
     }
     if (!run.isStopping) answer = await scanAndImport(path, { confirmed: true });
@@ -168,6 +170,8 @@ function createRun() {
     position: "",
     isLast: false,
     jobId: null as string | null,
+    /** Says which folder the user left out last, when asked about its grouping. */
+    refusal: "",
     isStopping: false,
     /** A stop that is on its way to the job. */
     stopRequest: null as Promise<void> | null,

@@ -4,7 +4,7 @@ import { translate } from "../../shell/i18n.ts";
 import { showToast, type ToastKind } from "../../shell/toast.ts";
 import { type ProgressTone, showFolderProgress, showFolderReceipt } from "../dialog/folder-pane.ts";
 import { closeImportModal, isImportModalOpen } from "../dialog/import-dialog.ts";
-import { failureReason } from "../failure-reason.ts";
+import { failureReason, withoutSystemCall } from "../failure-reason.ts";
 import { library } from "../library-access.ts";
 import {
   isPassedOver,
@@ -99,7 +99,7 @@ function describeItem(item: ReceiptItem, outcome: ReturnType<typeof outcomeOf>):
   const unknown = translate("settings.existingEntry");
   const name = item.name || unknown;
   const existing = item.existingName || item.dupeOfName || unknown;
-  if (outcome === "failed") return `${name}: ${item.error || translate("settings.importFailed")}`;
+  if (outcome === "failed") return `${name}: ${withoutSystemCall(item.error || translate("settings.importFailed"))}`;
   if (outcome === "review") return `${name} ${translate("settings.reviewItemSuffix", existing)}`;
   if (outcome === "reused") return `${name} ${translate("settings.reusedItemSuffix", existing)}`;
   if (outcome === "pending") return `${name} · ${translate("importReceipt.outcome.pending")}`;

@@ -58,6 +58,21 @@ test("a mix waits while it is paused, reports a source that fails, and keeps eac
   expect(textOf("import-results")).toContain("New 1 · Reused 0 · Ignored 0 · Needs review 0 · Failed 1");
 });
 
+test("a mix stays whole when its plan is left and made again", async () => {
+  const { sentTo } = openImportPage({
+    "POST /api/import/classify-folders": { sources: [{ index: 0, kind: "folder" }] },
+    "POST /api/scan-preview": preview,
+    "POST /api/assets/import-preflight": preview,
+  });
+  await startMixedImport([new File(["a"], "a.stl")], ["/shop"]);
+  press("preflight-back-btn");
+  expect(textOf("import-progress")).toBe("Selected 1 file");
+  press("import-folder-review-btn");
+  await vi.waitFor(() => expect(document.getElementById("import-preflight-pane")).toHaveProperty("hidden", false));
+  expect(sentTo("POST /api/scan-preview")).toHaveLength(2);
+  expect(sentTo("POST /api/assets/import-preflight")).toHaveLength(2);
+});
+
 test("a mix ends only after a file that the desktop has stopped waiting for", async () => {
   const job = { status: "running" };
   const { sentTo } = openImportPage({

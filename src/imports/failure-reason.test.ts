@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { ApiError } from "../shell/api.ts";
+import { failureReason } from "./failure-reason.ts";
+
+const messages = [
+  ["ENOTDIR: not a directory, mkdir '/home/ann/Plivora/downloads/a'", "not a directory"],
+  ["EXDEV: cross-device link not permitted, rename '/a, b/c' -> '/d'", "cross-device link not permitted"],
+  ["ENOSPC: no space left on device, write", "no space left on device"],
+  ["Folder not found, check 'path'", "Folder not found, check 'path'"],
+];
+for (const [message, reason] of messages) {
+  test(`"${message}" is told as "${reason}"`, () => {
+    expect(failureReason(new ApiError("/api/assets/import", 502, { error: message }))).toBe(reason);
+  });
+}
