@@ -53,7 +53,9 @@ test("a walk through the library by keyboard: every key does one thing, and the 
   await tabTo("Lamp");
   await press("Enter");
   await page.locator("#detail-name", { hasText: "Lamp" }).waitFor();
+  await press("ArrowLeft");
+  await page.locator("#detail-name", { hasText: "Vase" }).waitFor();
   await press("Escape");
-  expect([await isPanelOpen(), await focused()]).toEqual([0, "Lamp"]);
+  expect([await isPanelOpen(), await focused()]).toEqual([0, "Vase"]);
   expect(problems).toEqual([]);
 });

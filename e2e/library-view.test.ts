@@ -50,6 +50,8 @@ test("cards are dragged into projects, into the trash, and into an order of one'
   await expect.poll(async () => (await names()).slice(0, 3)).toEqual(["Asset 519", "Asset 518", "Asset 517"]);
   await card("Asset 517").dragTo(card("Asset 519"));
   await expect.poll(async () => (await names()).slice(0, 3)).toEqual(["Asset 517", "Asset 519", "Asset 518"]);
+  for (const _ of [1, 2]) await card("Asset 517").press("Alt+ArrowRight");
+  await expect.poll(async () => (await names()).slice(0, 3)).toEqual(["Asset 519", "Asset 518", "Asset 517"]);
 
   await page.locator('.sb-item[data-key="trash"]').click();
   await page.getByRole("button", { name: "Restore" }).press("Enter");

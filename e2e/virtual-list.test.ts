@@ -83,11 +83,14 @@ test("a changed list keeps scroll position and focus, and draws only what change
   expect(await page.evaluate("document.activeElement.textContent")).toBe("Renamed");
   expect(await page.evaluate("neighbour.isConnected")).toBe(true);
   expect(await look()).toEqual(before);
+  await run(`list.show(items.toSpliced(${number}, 1))`);
+  expect(await page.evaluate("document.activeElement === neighbour")).toBe(true);
 });
 
-test("the reader keeps their place when the columns change", async () => {
+test("the reader keeps their place, and the focus theirs, when the columns change", async () => {
   await run("scroller.scrollTop = 100000");
   const { first } = await look();
+  await page.getByText(first!, { exact: true }).focus();
   await run("scroller.style.width = '600px'");
   const narrow = await look();
   await run("root.className = 'rows'");
@@ -95,4 +98,5 @@ test("the reader keeps their place when the columns change", async () => {
   const numberOf = (name?: string | null) => Number(name?.slice("Asset ".length));
   expect(Math.abs(numberOf(narrow.first) - numberOf(first))).toBeLessThan(5);
   expect(Math.abs(numberOf(rows.first) - numberOf(first))).toBeLessThan(5);
+  expect(await page.evaluate("document.activeElement.textContent")).toBe(first);
 });

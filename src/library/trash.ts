@@ -16,7 +16,7 @@ export async function restoreFromTrash(id: string): Promise<void> {
 
 export async function purgeFromTrash(id: string, name: string): Promise<void> {
   const title = translate("permDeleteTitle");
-  if (!(await confirmDialog(translate("confirmPurge", name), { title, danger: true }))) return;
+  if (!(await confirmDialog(translate("confirmPurge", name), { title, confirmText: title, danger: true }))) return;
   await apiClient.delete(`/api/trash/${encodeURIComponent(id)}`);
   await app.fetchModels();
 }
@@ -24,7 +24,7 @@ export async function purgeFromTrash(id: string, name: string): Promise<void> {
 export async function emptyTrash(): Promise<void> {
   const title = translate("emptyTrashTitle");
   const question = translate("confirmEmptyTrash", app.getTrashLength());
-  if (!(await confirmDialog(question, { title, danger: true }))) return;
+  if (!(await confirmDialog(question, { title, confirmText: title, danger: true }))) return;
   await apiClient.delete("/api/trash");
   await app.fetchModels();
 }

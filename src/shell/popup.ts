@@ -18,7 +18,8 @@ const ARROWS: Readonly<Record<string, { along: "lines" | "line"; step: 1 | -1 }>
   ArrowLeft: { along: "line", step: -1 },
 };
 
-const closers = new WeakMap<HTMLElement, () => void>();
+/** The open popups, each with what closes it. */
+const closers = new Map<HTMLElement, () => void>();
 
 /** Shows a menu or popover until Escape is pressed, something else is clicked or the focus goes elsewhere. */
 export function openPopup(popup: HTMLElement, { opener, place, onClose }: PopupOptions = {}): void {
@@ -74,6 +75,10 @@ export function openPopup(popup: HTMLElement, { opener, place, onClose }: PopupO
   function markExpanded(isExpanded: boolean) {
     if (opener?.hasAttribute("aria-haspopup")) opener.setAttribute("aria-expanded", String(isExpanded));
   }
+}
+
+export function isPopupOpen(): boolean {
+  return closers.size > 0;
 }
 
 export function closePopup(popup: HTMLElement | null): void {

@@ -20,6 +20,13 @@ const FIRST_BATCH = 48;
 /** Below this, two measurements of a row differ only by rounding. */
 const ROUNDING_PX = 0.1;
 
+/** An item, where it stands in the list, and which of its elements has the focus. */
+interface FocusPlace {
+  key: string;
+  index: number;
+  part: number;
+}
+
 interface DrawnItem {
   element: HTMLElement;
   stamp: string;
@@ -57,10 +64,12 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
 
   /** Shows another list, or the same one changed, at the same scroll position. What hasn't changed stays, focus too. */
   function show(newItems: readonly Item[]): void {
+    const focused = findFocus();
     items = newItems;
     refreshDrawn();
     drawRange(wantedRange());
     if (measure()) drawRange(wantedRange());
+    if (focused && document.activeElement === document.body) giveFocusBack(focused);
     rememberTop();
     reportEnd();
   }
@@ -102,11 +111,9 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
   function adapt(): void {
     frame = 0;
     if (measure()) {
-      drawRange(wantedRange());
-      if (topRow) {
-        const row = Math.floor(topRow.index / columnCount);
-        scroller.scrollTop += (row + topRow.hiddenShare) * rowPx - hiddenPx();
-      }
+      const keptPx = topRow ? (Math.floor(topRow.index / columnCount) + topRow.hiddenShare) * rowPx : hiddenPx();
+      drawRange(wantedRange(keptPx)); // what they see is never taken away, since it may have the focus
+      if (topRow) scroller.scrollTop += keptPx - hiddenPx();
     }
     follow();
   }
@@ -127,9 +134,8 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
     return true;
   }
 
-  function wantedRange(): { start: number; end: number } {
+  function wantedRange(hiddenAbove = hiddenPx()): { start: number; end: number } {
     if (rowPx === 0) return { start: 0, end: Math.min(items.length, FIRST_BATCH) };
-    const hiddenAbove = hiddenPx();
     const rowCount = Math.ceil(items.length / columnCount);
     const firstRow = Math.floor((hiddenAbove - MARGIN_PX) / rowPx);
     const endRow = Math.ceil((hiddenAbove + scroller.clientHeight + MARGIN_PX) / rowPx);
@@ -172,14 +178,26 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
     for (const item of items) {
       const old = drawn.get(keyOf(item));
       if (!old || old.stamp === stampOf(item)) continue;
-      const { element } = drawItem(item);
-      const focusedPart = [old.element, ...old.element.querySelectorAll("*")].indexOf(document.activeElement!);
-      old.element.replaceWith(element);
-      if (focusedPart < 0) continue;
-      const parts = [element, ...element.querySelectorAll<HTMLElement>("*")];
-      parts[focusedPart]?.focus();
-      if (!element.contains(document.activeElement)) element.focus();
+      old.element.replaceWith(drawItem(item).element);
     }
+  }
+
+  function findFocus(): FocusPlace | null {
+    if (!root.contains(document.activeElement)) return null;
+    for (const [offset, item] of items.slice(range.start, range.end).entries()) {
+      const key = keyOf(item);
+      const part = partsOf(elementOf(key)).indexOf(document.activeElement as HTMLElement);
+      if (part >= 0) return { key, index: range.start + offset, part };
+    }
+    return null;
+  }
+
+  /** To the same item, drawn anew or moved; when it has gone, to the one that has taken its place. */
+  function giveFocusBack({ key, index, part }: FocusPlace): void {
+    const successor = items[Math.min(index, items.length - 1)];
+    const element = elementOf(key) ?? (successor ? elementOf(keyOf(successor)) : null);
+    partsOf(element)[part]?.focus({ preventScroll: true });
+    if (!element?.contains(document.activeElement)) element?.focus({ preventScroll: true });
   }
 
   function rememberTop(): void {
@@ -196,4 +214,8 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
   function reportEnd(): void {
     if (items.length > 0 && range.end === items.length) onNearEnd();
   }
+}
+
+function partsOf(element: HTMLElement | null): HTMLElement[] {
+  return element ? [element, ...element.querySelectorAll<HTMLElement>("*")] : [];
 }

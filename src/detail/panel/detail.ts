@@ -104,7 +104,10 @@ export function navigateDetail(step: number): void {
   const assets = app.sortedFiltered();
   const index = assets.findIndex(({ id }) => id === app.getCurrentModelId());
   const target = index < 0 ? undefined : assets[index + step];
-  if (target && openDetail(target.id)) revealAssetCard(target.id);
+  const isAmongCards = document.activeElement?.closest("#card-grid");
+  if (!target || !openDetail(target.id)) return;
+  const card = revealAssetCard(target.id);
+  if (isAmongCards) card?.focus({ preventScroll: true }); // else it would scroll away with the card that has it
 }
 
 function showAssetDetail(asset: Asset): void {

@@ -1,8 +1,9 @@
 import type { AppContext } from "../../shell/app-context.ts";
 import type { Asset } from "../../shell/library-records.ts";
+import { isPopupOpen } from "../../shell/popup.ts";
 import { decideInboxAsset, type InboxDecision } from "../inbox/inbox-decision.ts";
 import { downloadMissingFile } from "../library-actions.ts";
-import { reorderAssets } from "../listing/custom-order.ts";
+import { carryAsset, reorderAssets } from "../listing/custom-order.ts";
 import { isListedHere } from "../listing/listed-assets.ts";
 import { openAsset } from "../open-asset.ts";
 import { purgeFromTrash, restoreFromTrash } from "../trash.ts";
@@ -11,6 +12,8 @@ import { bindCardDrag } from "./card-drag.ts";
 import { bindHoverPreview, hideHoverPreview } from "./hover-preview.ts";
 
 const LIVE_CARD = ".asset-card:not(.trashed)";
+/** With Alt the arrow keys carry a card to the next place, where the order is the user's own. */
+const CARRY_STEPS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
 
 export type CardGestureContext = Pick<
   AppContext,
@@ -62,6 +65,14 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
     const { shiftKey, ctrlKey, metaKey } = event;
     card.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, shiftKey, ctrlKey, metaKey }));
   });
+  cards.addEventListener("keydown", (event) => {
+    const card = event.target as HTMLElement;
+    const step = event.altKey && card.matches(LIVE_CARD) && hasCustomOrder() ? CARRY_STEPS[event.key] : undefined;
+    if (!step) return;
+    event.preventDefault(); // the browser would leave the page
+    const showFocus = () => cards.querySelector(":focus")?.scrollIntoView({ block: "nearest" });
+    void carryAsset(card.dataset.id!, step, app).then(showFocus);
+  });
   cards.addEventListener("dblclick", (event) => {
     const { button, card, asset } = partsOf(event);
     if (button || !asset || !card?.matches(LIVE_CARD) || event.ctrlKey || event.shiftKey) return;
@@ -72,13 +83,19 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
     if (asset && card?.matches(LIVE_CARD)) app.openCardContextMenu(event, asset.id);
   });
 
-  bindHoverPreview({ cards, cardSelector: LIVE_CARD, findAsset, mayShow: () => !app.isRpOpen() });
+  // Over an open menu the preview would hide its entries.
+  const mayShow = () => !app.isRpOpen() && !isPopupOpen();
+  bindHoverPreview({ cards, cardSelector: LIVE_CARD, findAsset, mayShow });
   bindCardDrag({
     cards,
-    hasCustomOrder: () => app.getSortBy() === "order_asc" && !isListedHere(app),
+    hasCustomOrder,
     onDroppedOn: (draggedId, targetId) => void reorderAssets(draggedId, targetId, app),
   });
   document.addEventListener("qv:model-opened", () => markOpenCard(cards, app.getCurrentModelId()));
+
+  function hasCustomOrder(): boolean {
+    return app.getSortBy() === "order_asc" && !isListedHere(app);
+  }
 
   function clickCard(id: string, { shiftKey, ctrlKey, metaKey }: MouseEvent): void {
     hideHoverPreview();

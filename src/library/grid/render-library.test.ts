@@ -48,6 +48,8 @@ test("a click opens an asset; while anything is selected, clicks select", () => 
   click("Car");
   expect([...libraryStore.selectedIds]).toEqual(["Lamp", "Car"]);
   expect(openDetailById).toHaveBeenCalledTimes(1);
+  renderLibrary();
+  expect(["Lamp", "Vase"].map((name) => card(name).getAttribute("aria-pressed"))).toEqual(["true", null]);
 });
 
 test("a range goes by the list, and needs a beginning that is still listed", () => {

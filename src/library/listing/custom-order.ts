@@ -8,9 +8,18 @@ type Context = Pick<AppContext, "getModels" | "setModels" | "renderLibrary" | "f
 
 /** Each move starts from the order that the one before it has left. */
 let lastReorder = Promise.resolve();
+/** Until then an answer that was under way may still show an older order. */
+let lastShown = Promise.resolve();
+let lastCarry = Promise.resolve();
 
 /** Puts an asset where another one stands in the custom order. */
-export async function reorderAssets(draggedId: string, targetId: string, app: Context): Promise<void> {
+export function reorderAssets(draggedId: string, targetId: string, app: Context): Promise<void> {
+  const shown = moveAndShow(draggedId, targetId, app);
+  lastShown = shown.catch(() => {});
+  return shown;
+}
+
+async function moveAndShow(draggedId: string, targetId: string, app: Context): Promise<void> {
   const listed = moveTo(app.getModels(), draggedId, targetId);
   if (!listed) return;
   applySort("order_asc");
@@ -24,6 +33,18 @@ export async function reorderAssets(draggedId: string, targetId: string, app: Co
   } finally {
     if (lastReorder === ended) await app.fetchModels(); // earlier it would take back what the next one shows
   }
+}
+
+/** Moves an asset a few places along the list. A step counts from where the one before it has left the asset. */
+export function carryAsset(id: string, places: number, app: Context): Promise<void> {
+  const carry = lastCarry.then(async () => {
+    await lastShown;
+    const listed = app.getModels();
+    const target = listed[listed.findIndex((asset) => asset.id === id) + places];
+    if (target) await reorderAssets(id, target.id, app);
+  });
+  lastCarry = carry.catch(() => {}); // the next one goes ahead all the same
+  return carry;
 }
 
 /** One order holds for the whole library: assets left out here would keep old numbers and land somewhere between. */

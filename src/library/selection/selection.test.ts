@@ -65,13 +65,13 @@ test("a refresh neither opens the panel again nor takes away what was opened sin
   expect(openDetailById).not.toHaveBeenCalled();
 });
 
-test("Select All takes what is listed, and with anything selected lets go of it", () => {
+test("Select All does what it says: it takes the rest of the list, and then lets go of everything", () => {
   toggleSelection("a");
   expect(text("select-all-btn")).toBe("Select All (3)");
   toggleSelectAll();
-  expect(libraryStore.selectedIds.size).toBe(0);
-  toggleSelectAll();
   expect([text("select-all-btn"), text("batch-count")]).toEqual(["Deselect All", "3 models selected"]);
+  toggleSelectAll();
+  expect([text("select-all-btn"), libraryStore.selectedIds.size]).toEqual(["Select All", 0]);
 });
 
 test("Delete asks, purges in the trash only, and keeps the selection when it fails", async () => {

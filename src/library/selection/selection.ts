@@ -51,12 +51,18 @@ export function clearSelection(): void {
   updateBatchBar();
 }
 
-/** Selects all that is listed, or nothing when anything is selected. */
+/** Selects all that is listed, or nothing when all of it is selected: what the button says at the moment. */
 export function toggleSelectAll(): void {
   const selected = app.getSelectedIds();
-  if (selected.size > 0) selected.clear();
+  if (isAllSelected()) selected.clear();
   else for (const { id } of app.getSortedFiltered()) selected.add(id);
   updateBatchBar();
+}
+
+function isAllSelected(): boolean {
+  const selected = app.getSelectedIds();
+  const listed = app.getSortedFiltered();
+  return listed.length > 0 && listed.every(({ id }) => selected.has(id));
 }
 
 /** Brings the cards, the batch bar and the right panel in line with the selection; whoever changes it calls this. */
@@ -82,12 +88,11 @@ export function updateBatchBar(): void {
 function showSelectAllState(): void {
   const button = byId("select-all-btn");
   if (!button) return;
-  const selected = app.getSelectedIds();
-  const listed = app.getSortedFiltered();
-  const isAllSelected = listed.length > 0 && listed.every(({ id }) => selected.has(id));
-  button.classList.toggle("active", isAllSelected);
-  if (isAllSelected) button.textContent = translate("folderView.deselectAll");
-  else if (selected.size > 0) button.textContent = translate("selection.selectAllCount", listed.length);
+  const isAll = isAllSelected();
+  const listed = app.getSortedFiltered().length;
+  button.classList.toggle("active", isAll);
+  if (isAll) button.textContent = translate("folderView.deselectAll");
+  else if (app.getSelectedIds().size > 0) button.textContent = translate("selection.selectAllCount", listed);
   else button.textContent = translate("folderView.selectAll");
 }
 

@@ -41,9 +41,13 @@ export function reorderSiblings(
   draggedId: string,
   targetId: string,
 ): string[] | null {
-  const parentId = collections.find((collection) => collection.id === targetId)?.parentId ?? "";
-  const siblings = childrenOf(collections.filter(isProject), parentId);
-  return moveTo(siblings, draggedId, targetId)?.map(({ id }) => id) ?? null;
+  return moveTo(siblingsOf(collections, targetId), draggedId, targetId)?.map(({ id }) => id) ?? null;
+}
+
+/** The projects beside a project, itself among them. */
+export function siblingsOf(collections: readonly Collection[], id: string): Collection[] {
+  const parentId = collections.find((collection) => collection.id === id)?.parentId ?? "";
+  return childrenOf(collections.filter(isProject), parentId);
 }
 
 function childrenOf(projects: readonly Collection[], parentId: string): Collection[] {

@@ -4,7 +4,7 @@ import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
-import { reorderSiblings } from "./project-tree.ts";
+import { reorderSiblings, siblingsOf } from "./project-tree.ts";
 
 const PROJECT_ID = "application/x-project-id";
 /** A project dropped on the middle half of another goes into it, in the quarters above and below beside it. */
@@ -16,6 +16,13 @@ type Context = Pick<
   "getCollections" | "getSelectedIds" | "clearSelection" | "fetchModels" | "importDroppedItems"
 >;
 type Dragged = "files" | "project" | "card";
+
+/** What Alt and an arrow key do with a project: the sibling that it is dropped on, and whether it goes into that one. */
+const KEY_DROPS: Readonly<Record<string, { step: 1 | -1; isNested: boolean }>> = {
+  ArrowUp: { step: -1, isNested: false },
+  ArrowDown: { step: 1, isNested: false },
+  ArrowRight: { step: -1, isNested: true },
+};
 
 /** Lets cards, files and projects be dropped on the rows of the sidebar that can take them. */
 export function bindSidebarDrops(app: Context): void {
@@ -55,6 +62,21 @@ function bindProjectDrops(list: HTMLElement, app: Context): void {
       else void dropProject(event.dataTransfer.getData(PROJECT_ID), project, isOverMiddle(event, row), app);
     },
   });
+  list.addEventListener("keydown", (event) => void dropByKey(event, list, app));
+}
+
+async function dropByKey(event: KeyboardEvent, list: HTMLElement, app: Context): Promise<void> {
+  const id = rowOf(event)?.dataset.key;
+  const drop = event.altKey ? KEY_DROPS[event.key] : undefined;
+  if (!id || !drop) return;
+  event.preventDefault();
+  const siblings = siblingsOf(app.getCollections(), id);
+  const target = siblings[siblings.findIndex((sibling) => sibling.id === id) + drop.step];
+  if (!target) return;
+  await dropProject(id, target, drop.isNested, app);
+  // Below a folded project it is out of sight.
+  if (document.activeElement !== document.body) return;
+  list.querySelector<HTMLElement>(`[data-key="${CSS.escape(target.id)}"]`)?.focus();
 }
 
 // ---------- what a drop does ----------

@@ -114,14 +114,19 @@ test("tags of a single asset are listed only when they are looked for", () => {
   app.setServerStats(null);
 });
 
-test("a project dropped on the middle of another goes into it, on its edge beside it", async () => {
+test("a project dropped on the middle of another goes into it, on its edge beside it; Alt and an arrow do the same", async () => {
   const type = "application/x-project-id";
-  await drop({ [type]: "Office" }, "Home", 0.5);
-  await drop({ [type]: "Office" }, "Home", 0.2);
-  expect(sent()).toEqual([
+  const changes = [
     ["/api/collections/Office", { parentId: "Home" }],
     ["/api/collections/reorder", { ids: ["Office", "Home"] }],
-  ]);
+  ];
+  await drop({ [type]: "Office" }, "Home", 0.5);
+  await drop({ [type]: "Office" }, "Home", 0.2);
+  expect(sent()).toEqual(changes);
+  for (const key of ["ArrowRight", "ArrowUp"]) {
+    row("Office").dispatchEvent(new KeyboardEvent("keydown", { key, altKey: true, bubbles: true }));
+  }
+  expect(sent()).toEqual([...changes, ...changes]);
 });
 
 test("a selected card takes the whole selection along, any other goes alone", async () => {

@@ -184,7 +184,7 @@ function foldProject(row: HTMLElement): void {
 function foldByKey(event: KeyboardEvent): void {
   const row = (event.target as Element).closest<HTMLElement>("[aria-expanded]");
   const opens = event.key === "ArrowRight";
-  if (!row || (!opens && event.key !== "ArrowLeft")) return;
+  if (!row || event.altKey || (!opens && event.key !== "ArrowLeft")) return;
   event.preventDefault();
   if ((row.getAttribute("aria-expanded") === "true") !== opens) foldProject(row);
 }
