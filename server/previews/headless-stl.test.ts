@@ -42,6 +42,7 @@ const UNREADABLE = {
   "shorter than a header": binaryStl().subarray(0, 83),
   "shorter than its triangles": binaryStl().subarray(0, -1),
   "a text": Buffer.from(asciiStl()),
+  "endlessly large": binaryStl(tetrahedron(Number.POSITIVE_INFINITY)),
 };
 for (const [what, bytes] of Object.entries(UNREADABLE)) {
   test(`a file that is ${what} gives no picture`, async () => {

@@ -50,6 +50,8 @@ function drawStl(bytes: Buffer, painter: OffscreenPainter): Buffer {
   const positions = stlToGeometry(bytes);
   standUpright(positions);
   const largestExtent = moveToOrigin(positions);
+  // An empty picture would keep the page from making a better one.
+  if (largestExtent === Number.POSITIVE_INFINITY) throw new Error("The STL file has a corner that lies nowhere.");
   const rgba = canvas.draw({
     mesh: { positions },
     turn: FROM_A_CORNER,

@@ -16,6 +16,8 @@ const WORKER = "server/previews/converters/conversion-worker";
 const runConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
 /** A damaged picture can keep its decoder busy until the time is up. */
 const runPictureConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
+/** So can a damaged Rhino file its reader. */
+const runRhinoConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
 /** Solids can take minutes, and what reads them takes seconds to start. */
 const runSolidConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 5 * 60_000, idleMs: 5 * 60_000 });
 
@@ -23,6 +25,7 @@ const runSolidConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 5 *
 const OWN_THREADS: Partial<Record<ConvertibleFormat, typeof runConversion>> = {
   psd: runPictureConversion,
   exr: runPictureConversion,
+  "3dm": runRhinoConversion,
   step: runSolidConversion,
   iges: runSolidConversion,
   fcstd: runSolidConversion,
