@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
+import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { vacuumBackup } from "../db/sqlite-filename.ts";
 import { startWorker } from "../files/built.ts";
 import type { AppLog } from "./logs.ts";
@@ -20,7 +21,8 @@ export interface Backups {
 }
 
 export function createBackups({ db, backupDir, appLog }: { db: Database; backupDir: string; appLog: AppLog }): Backups {
-  let lastCopy: Promise<unknown> = Promise.resolve();
+  /** One copy at a time: then whatever is unfinished in the folder was left by a program that ended too early. */
+  const inTurn = oneAtATime();
   return { doBackup, backUpNow, listBackups };
 
   async function doBackup() {
@@ -54,11 +56,8 @@ export function createBackups({ db, backupDir, appLog }: { db: Database; backupD
       }));
   }
 
-  /** One copy at a time: then whatever is unfinished in the folder was left by a program that ended too early. */
   function copyTo(name: string): Promise<void> {
-    const copy = lastCopy.then(() => copyLibrary(db, backupDir, name));
-    lastCopy = copy.catch(() => {});
-    return copy;
+    return inTurn(() => copyLibrary(db, backupDir, name));
   }
 }
 

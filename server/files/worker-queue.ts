@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import type { Worker } from "node:worker_threads";
+import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { startWorker } from "./built.ts";
-import { oneAtATime } from "./one-at-a-time.ts";
 
 /** Files lie outside of the heap: only a hostile one makes a thread need more. */
 const HEAP_MIB = 512;

@@ -13,13 +13,13 @@ const FILLED_SHARE_AT_MOST = 0.95;
 /** Ten million triangles. */
 const MAX_FILE_BYTES = 500_000_084;
 
-/** The viewer stands equally far along x, y and z and looks at the middle of the mesh; y is up in the picture. */
+/** The viewer stands equally far to the right, in front and above, and looks at the middle of the mesh; z is up. */
 const FROM_A_CORNER: Turn = [
-  [1 / Math.sqrt(2), 0, -1 / Math.sqrt(2)],
-  [-1 / Math.sqrt(6), 2 / Math.sqrt(6), -1 / Math.sqrt(6)],
-  [1 / Math.sqrt(3), 1 / Math.sqrt(3), 1 / Math.sqrt(3)],
+  [1 / Math.sqrt(2), 1 / Math.sqrt(2), 0],
+  [-1 / Math.sqrt(6), 1 / Math.sqrt(6), 2 / Math.sqrt(6)],
+  [1 / Math.sqrt(3), -1 / Math.sqrt(3), 1 / Math.sqrt(3)],
 ];
-const LAMP = [1, 2, 1.5] as const;
+const LAMP = [1, -1.5, 2] as const;
 
 /** A PNG picture of a binary STL file. Null when none can be drawn: the page then makes one with its own viewer. */
 export async function renderStlToPng(
@@ -48,7 +48,6 @@ async function readStl(filePath: string): Promise<Buffer | null> {
 function drawStl(bytes: Buffer, painter: OffscreenPainter): Buffer {
   const canvas = painter.createCanvas(WIDTH, HEIGHT);
   const positions = stlToGeometry(bytes);
-  standUpright(positions);
   const largestExtent = moveToOrigin(positions);
   // An empty picture would keep the page from making a better one.
   if (largestExtent === Number.POSITIVE_INFINITY) throw new Error("The STL file has a corner that lies nowhere.");
@@ -69,15 +68,6 @@ function stlToGeometry(bytes: Buffer): Float32Array {
   const positions = new Float32Array(stl.triangles * 9);
   for (let index = 0; index < stl.triangles; index++) stl.readCorners(index, positions, index * 9);
   return positions;
-}
-
-/** Models are printed with z up. */
-function standUpright(positions: Float32Array): void {
-  for (let at = 0; at < positions.length; at += 3) {
-    const depth = positions[at + 1]!;
-    positions[at + 1] = positions[at + 2]!;
-    positions[at + 2] = -depth;
-  }
 }
 
 /** Moves the middle of the mesh to the origin; answers the largest extent, 1 when there is none. */

@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { Database } from "better-sqlite3";
-import { oneAtATime } from "../files/one-at-a-time.ts";
+import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { replaceFile } from "../files/replace-file.ts";
 import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
 import { findCoverInThread } from "./cover-thread.ts";

@@ -65,10 +65,9 @@ export async function startMixedImport(
   target: TargetProject | null = null,
 ): Promise<void> {
   if (refuseSecondRun()) return;
-  const mixedFolders = folderPaths.map((path) => path.trim()).filter((path) => path !== "");
   if (!(await openModal("folder", target))) return;
-  Object.assign(dialogState, { mixedFiles: withoutJunk(files), mixedFolders, duplicateDecisions: {} });
-  setChosenFolders(mixedFolders);
+  Object.assign(dialogState, { mixedFiles: withoutJunk(files), duplicateDecisions: {} });
+  setChosenFolders(folderPaths);
   await reviewFolderPane();
 }
 

@@ -1,3 +1,4 @@
+import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { hideBrowserViewForDialog } from "../browser/browser-workspace-visibility.ts";
 import { releaseFocus, trapFocus } from "./a11y.ts";
 import { el } from "./element.ts";
@@ -39,13 +40,11 @@ interface Question<Answer> {
   accepted: () => Answer;
 }
 
-let lastAnswer: Promise<unknown> = Promise.resolve();
-
 /** All questions share one box, so each waits until the one before it is answered. */
+const inTurn = oneAtATime();
+
 function ask<Answer>(question: Question<Answer>): Promise<Answer> {
-  const answer = lastAnswer.then(() => answerTo(question));
-  lastAnswer = answer.catch(() => {});
-  return answer;
+  return inTurn(() => answerTo(question));
 }
 
 async function answerTo<Answer>(question: Question<Answer>): Promise<Answer> {

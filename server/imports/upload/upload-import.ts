@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import type { Request } from "express";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { ImportPlan, ImportReceipt, ImportRunStatus } from "../../../common/import-contracts.ts";
+import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
-import { oneAtATime } from "../../files/one-at-a-time.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { getPluginManifest, type PluginDirectory } from "../plugin-entitlement.ts";
 import {

@@ -13,9 +13,8 @@ export const dialogState = {
   /** The earlier import that the next one completes. */
   retryOfRunId: null as string | null,
   uploadFiles: [] as File[],
-  /** The two halves of an import of files and folders at once. */
+  /** Those that were dropped together with the folders of the folder pane, and come in with them. */
   mixedFiles: [] as File[],
-  mixedFolders: [] as string[],
   /** What the user came to choose; anything else is refused when it is "eagle". */
   expectedSource: "auto" as "auto" | "folder" | "eagle",
   grouping: "auto" as GroupingStrategy,

@@ -28,7 +28,6 @@ export async function previewMixedImport(): Promise<void> {
     showFolderProgress(translate("settings.enterFolderPath"));
     return;
   }
-  dialogState.mixedFolders = folders;
   const isCurrent = takeTurn();
   dropPreparedImports();
   markFolderReview("busy");

@@ -9,15 +9,7 @@ import { library } from "../library-access.ts";
 import { FailedImportJob, followImportJob } from "./import-job.ts";
 import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
-import {
-  allowStop,
-  beginRun,
-  endRun,
-  refuseSecondRun,
-  reportFailedRun,
-  reportFailedStop,
-  showStopping,
-} from "./one-run.ts";
+import { allowStop, beginRun, endRun, refuseSecondRun, reportFailedRun, stopRun } from "./one-run.ts";
 import { createReceiptTally, type ImportReport } from "./receipt-tally.ts";
 import { untilAnswered } from "./until-answered.ts";
 
@@ -131,18 +123,18 @@ async function followJob(jobId: string, units: number): Promise<ImportReport> {
 }
 
 /** Ends the import after the unit that is being copied. Nothing that is in the library already is taken back. */
-export async function requestFolderImportStop(): Promise<void> {
-  run.isStopping = true;
-  showStopping();
-  const { jobId } = run;
-  if (!jobId) return; // the loop ends before the next folder
-  run.stopRequest ??= untilAnswered(() => apiClient.post<void>(`/api/jobs/${encodeURIComponent(jobId)}/cancel`, {}));
-  try {
-    await run.stopRequest;
-  } catch {
-    Object.assign(run, { stopRequest: null, isStopping: false });
-    reportFailedStop();
-  }
+export function requestFolderImportStop(): Promise<void> {
+  return stopRun(run, async () => {
+    const { jobId } = run;
+    if (!jobId) return; // the loop ends before the next folder
+    run.stopRequest ??= untilAnswered(() => apiClient.post<void>(`/api/jobs/${encodeURIComponent(jobId)}/cancel`, {}));
+    try {
+      await run.stopRequest;
+    } catch (error) {
+      run.stopRequest = null;
+      throw error;
+    }
+  });
 }
 
 async function confirmGrouping({ rootHasModelFile, genericSubfolders = [] }: ScanAnswer): Promise<boolean> {

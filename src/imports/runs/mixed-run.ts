@@ -4,7 +4,7 @@ import { translate } from "../../shell/i18n.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { executeLocalImport, runProductPackTicket } from "../desktop-tickets.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
-import { showFolderProgress } from "../dialog/folder-pane.ts";
+import { chosenFolders, showFolderProgress } from "../dialog/folder-pane.ts";
 import { cancelTickets, type Ticket, takeTickets, useTicket } from "../dialog/held-tickets.ts";
 import { failureReason } from "../failure-reason.ts";
 import { encodeFiles } from "../file-contents.ts";
@@ -14,15 +14,7 @@ import { decisionsForFile } from "../plan/duplicate-decisions.ts";
 import { followImportJob } from "./import-job.ts";
 import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
-import {
-  allowStop,
-  beginRun,
-  endRun,
-  refuseSecondRun,
-  reportFailedRun,
-  reportFailedStop,
-  showStopping,
-} from "./one-run.ts";
+import { allowStop, beginRun, endRun, refuseSecondRun, reportFailedRun, stopRun } from "./one-run.ts";
 import { type ReceiptItem, receiptOfItems } from "./receipt-tally.ts";
 import { delay, untilAnswered } from "./until-answered.ts";
 
@@ -62,7 +54,7 @@ export async function runMixedImport(): Promise<void> {
   if (refuseSecondRun()) return;
   const work: MixedImport = {
     files: dialogState.mixedFiles,
-    folders: dialogState.mixedFolders,
+    folders: chosenFolders(),
     collectionId: dialogState.target?.id ?? null,
     decisions: dialogState.duplicateDecisions,
     tickets: takeTickets(),
@@ -73,11 +65,11 @@ export async function runMixedImport(): Promise<void> {
   showFolderProgress(translate("importUi.mixedStarting"));
   try {
     const { runId, sources = [] } = await startRun(work);
-    allowStop(() => stopRun(runId, work));
+    allowStop(() => stopRun(work, () => untilAnswered(() => apiClient.post(`/api/import-runs/${runId}/cancel`))));
     await importSources(runId, sources, work);
     const finished = await untilAnswered(() => apiClient.post<ImportRun>(`/api/mixed-import/${runId}/finish`, {}));
     showImportReceipt(receiptOfItems(finished.items ?? []), { status: finished.status ?? "completed", runId });
-    Object.assign(dialogState, { mixedFiles: [], mixedFolders: [] });
+    dialogState.mixedFiles = [];
     await library.fetchModels();
   } catch (error) {
     reportFailedRun(error);
@@ -191,16 +183,5 @@ async function reportMixedSourceFailed(runId: string, sourceRef: string, error: 
     await untilAnswered(() => apiClient.post(`/api/mixed-import/${runId}/source-failed`, report));
   } catch {
     // All of its items have their outcome already.
-  }
-}
-
-async function stopRun(runId: string, work: MixedImport): Promise<void> {
-  work.isStopping = true;
-  showStopping();
-  try {
-    await untilAnswered(() => apiClient.post(`/api/import-runs/${runId}/cancel`));
-  } catch {
-    work.isStopping = false;
-    reportFailedStop();
   }
 }

@@ -23,17 +23,20 @@ export function allowStop(stop: (() => Promise<void>) | null): void {
   showStopButton(stop ? "ready" : "hidden");
 }
 
-export function showStopping(): void {
+/** Ends a run by telling the server. When that fails, the run goes on, unless it has just ended. */
+export async function stopRun(run: { isStopping: boolean }, cancel: () => Promise<unknown>): Promise<void> {
+  run.isStopping = true;
   showFolderProgress(translate("settings.stopping"));
   showStopButton("stopping");
-}
-
-/** The import goes on, unless it has just ended. */
-export function reportFailedStop(): void {
-  if (!dialogState.isRunning) return;
-  showStopButton("ready");
-  showFolderProgress(translate("settings.cancelImportFailed"), "danger");
-  showToast(translate("settings.cancelImportFailed"), "error");
+  try {
+    await cancel();
+  } catch {
+    run.isStopping = false;
+    if (!dialogState.isRunning) return;
+    showStopButton("ready");
+    showFolderProgress(translate("settings.cancelImportFailed"), "danger");
+    showToast(translate("settings.cancelImportFailed"), "error");
+  }
 }
 
 export function endRun(): void {

@@ -1,3 +1,4 @@
+import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import { applySort } from "../view/view-settings.ts";
@@ -7,10 +8,11 @@ import { readAllModels } from "./read-models.ts";
 type Context = Pick<AppContext, "getModels" | "setModels" | "renderLibrary" | "fetchModels">;
 
 /** Each move starts from the order that the one before it has left. */
-let lastReorder = Promise.resolve();
+const storeInTurn = oneAtATime();
+const carryInTurn = oneAtATime();
+let moveCount = 0;
 /** Until then an answer that was under way may still show an older order. */
 let lastShown = Promise.resolve();
-let lastCarry = Promise.resolve();
 
 /** Puts an asset where another one stands in the custom order. */
 export function reorderAssets(draggedId: string, targetId: string, app: Context): Promise<void> {
@@ -25,26 +27,22 @@ async function moveAndShow(draggedId: string, targetId: string, app: Context): P
   applySort("order_asc");
   app.setModels(listed); // in a large library the rest takes a while
   app.renderLibrary();
-  const move = lastReorder.then(() => storeMove(draggedId, targetId));
-  const ended = move.catch(() => {}); // the next one goes ahead all the same
-  lastReorder = ended;
+  const move = ++moveCount;
   try {
-    await move;
+    await storeInTurn(() => storeMove(draggedId, targetId));
   } finally {
-    if (lastReorder === ended) await app.fetchModels(); // earlier it would take back what the next one shows
+    if (move === moveCount) await app.fetchModels(); // earlier it would take back what the next one shows
   }
 }
 
 /** Moves an asset a few places along the list. A step counts from where the one before it has left the asset. */
 export function carryAsset(id: string, places: number, app: Context): Promise<void> {
-  const carry = lastCarry.then(async () => {
+  return carryInTurn(async () => {
     await lastShown;
     const listed = app.getModels();
     const target = listed[listed.findIndex((asset) => asset.id === id) + places];
     if (target) await reorderAssets(id, target.id, app);
   });
-  lastCarry = carry.catch(() => {}); // the next one goes ahead all the same
-  return carry;
 }
 
 /** One order holds for the whole library: assets left out here would keep old numbers and land somewhere between. */
