@@ -36,10 +36,10 @@ import { createImportRunStore } from "./imports/import-run-store.ts";
 import { removeUnfinishedAssets } from "./imports/unfinished-assets.ts";
 import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
 import type { RouteContext } from "./route-context.ts";
+import { registerRuntimeIdentityRoute } from "./routes/core/runtime-identity.ts";
+import { registerMedia, registerPage } from "./routes/core/static-files.ts";
 import { registerFinalAnswers } from "./routes/final-answers.ts";
 import { registerRoutes } from "./routes/index.ts";
-import { registerRuntimeIdentityRoute } from "./routes/runtime-identity.ts";
-import { registerMedia, registerPage } from "./routes/static-files.ts";
 import { startJobProcessor } from "./tasks/job-processor.ts";
 
 declare global {

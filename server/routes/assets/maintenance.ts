@@ -1,0 +1,69 @@
+import type { Express, RequestHandler } from "express";
+import { takeCoversFromArchives } from "../../assets/maintenance/archive-covers.ts";
+import { repairArchivePaths } from "../../assets/maintenance/archive-paths.ts";
+import { repairAssetTypes } from "../../assets/maintenance/asset-types.ts";
+import { listDeadLinks } from "../../assets/maintenance/dead-links.ts";
+import { trashDuplicates, trashNearDuplicates } from "../../assets/maintenance/duplicate-names.ts";
+import { rebuildFromSidecars, reconcileDatabaseIndexes } from "../../db/rebuild-index.ts";
+import type { RouteContext } from "../../route-context.ts";
+
+type Context = Pick<RouteContext, "db" | "DIRS" | "DATA_DIR" | "localOnly" | "appLog" | "emitEvent">;
+
+export function registerIndexRebuildRoutes(app: Express, { db, DIRS, localOnly, appLog }: Context): void {
+  app.get("/api/deadlinks", localOnly, async (_req, res) => {
+    const dead = await listDeadLinks({ db, DIRS });
+    res.json({ dead, count: dead.length });
+  });
+
+  app.post("/api/rebuild-index", localOnly, async (_req, res) => {
+    const result = await rebuildFromSidecars(db, DIRS.metadata);
+    appLog("info", `Rebuild index: ${result.rebuilt} models recovered; ${result.preserved} existing models retained`);
+    res.json(result);
+  });
+}
+
+export function registerRepairRoutes(app: Express, ctx: Context): void {
+  const { db, localOnly } = ctx;
+
+  app.post("/api/admin/dedup-fuzzy", localOnly, answerDeleted("near-duplicate", trashNearDuplicates));
+  app.post("/api/admin/dedup", localOnly, answerDeleted("duplicate", trashDuplicates));
+
+  app.post("/api/admin/gen-covers-batch", localOnly, async (_req, res) => {
+    const { fixed: generated, skipped, total } = await takeCoversFromArchives(ctx);
+    res.json({ generated, skipped, total });
+  });
+
+  app.post("/api/admin/fix-archive-paths", localOnly, async (_req, res) => {
+    const tally = await repairArchivePaths(ctx);
+    const message = `Fixed ${tally.fixed} archivePath record(s)`;
+    res.json({ ...tally, message, messageKey: "admin.fixedArchivePaths", messageArgs: [tally.fixed] });
+  });
+
+  app.post("/api/admin/fix-asset-types", localOnly, async (_req, res) => {
+    const tally = await repairAssetTypes(db);
+    const message = `Corrected ${tally.fixed} assetType record(s)`;
+    res.json({ ...tally, message, messageKey: "admin.fixedAssetTypes", messageArgs: [tally.fixed] });
+  });
+
+  function answerDeleted(kind: keyof typeof DELETED_KEYS, trash: typeof trashDuplicates): RequestHandler {
+    return async (_req, res) => {
+      const deleted = await trash(db);
+      const message = `Deleted ${deleted} ${kind} entries`;
+      res.json({ deleted, message, messageKey: DELETED_KEYS[kind], messageArgs: [deleted] });
+    };
+  }
+}
+
+const DELETED_KEYS = {
+  duplicate: "admin.deletedDuplicates",
+  "near-duplicate": "admin.deletedNearDuplicates",
+};
+
+export function registerReconcileRoute(app: Express, { db, localOnly, appLog, emitEvent }: Context): void {
+  app.post("/api/admin/reconcile", localOnly, (_req, res) => {
+    const changes = reconcileDatabaseIndexes(db);
+    appLog("info", "Reconcile completed", { changes });
+    emitEvent("system.reconcile", "user", "admin", { changes });
+    res.json({ ok: true, changes });
+  });
+}

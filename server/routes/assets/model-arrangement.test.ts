@@ -1,0 +1,58 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
+import { addAsset } from "../../../testing/assets.ts";
+import { registerModelKitRoutes } from "./model-kits.ts";
+import { registerModelOrderRoutes } from "./model-order.ts";
+import { registerModelVersionRoutes } from "./model-versions.ts";
+
+const files = [{ name: "a.stl", localName: "a.stl", downloaded: true }];
+
+async function startArranging() {
+  const library = openAssetLibrary();
+  for (const id of ["a", "b", "c"]) addAsset(library.db, { id, files });
+  const ask = await serveToCaller((app) => {
+    registerModelKitRoutes(app, library);
+    registerModelOrderRoutes(app, library);
+    registerModelVersionRoutes(app, library);
+  });
+  return { ...library, ask };
+}
+
+test("assets are grouped into a kit, and leave it for another or when it is dissolved", async () => {
+  const { ask, getModelById } = await startArranging();
+  const first = await ask("POST /api/models/group", { ids: ["a", "b", "gone"], groupName: "Castle" });
+  expect(first.body).toMatchObject({ ok: true, affected: 2 });
+  const second = await ask("POST /api/models/group", { ids: ["b", "c"], groupName: "" });
+  expect(getModelById("a")).toMatchObject({ groupId: first.body.groupId, groupName: "Castle", version: 1 });
+  expect(getModelById("b")).toMatchObject({ groupId: second.body.groupId, groupName: "套件" });
+  expect((await ask(`DELETE /api/models/group/${second.body.groupId}`)).body).toEqual({ ok: true, affected: 2 });
+  expect(getModelById("b")).toMatchObject({ groupId: null, groupName: null });
+  expect((await ask("POST /api/models/group", { ids: [] })).status).toBe(400);
+});
+
+test("assets are put into the order in which they are sent, all or none", async () => {
+  const { db, ask } = await startArranging();
+  const order = () => db.prepare("SELECT id FROM models ORDER BY sortOrder").pluck().all();
+  expect((await ask("PATCH /api/models/reorder", { ids: ["c", "a", "b"] })).body).toEqual({ success: true });
+  expect(order()).toEqual(["c", "a", "b"]);
+  expect((await ask("PATCH /api/models/reorder", { ids: ["b", "c", "a", true] })).status).toBe(500);
+  expect(order()).toEqual(["c", "a", "b"]);
+  expect((await ask("PATCH /api/models/reorder")).status).toBe(400);
+});
+
+test("named copies of a file list are kept, also in the sidecar", async () => {
+  const { db, ask, DIRS } = await startArranging();
+  const first = await ask("POST /api/models/versions/a", { notes: "before the split" });
+  expect(first.body).toMatchObject({ ok: true, version: { name: "v1", notes: "before the split", files } });
+  db.prepare("UPDATE models SET files = '[]' WHERE id = 'a'").run();
+  await ask("POST /api/models/versions/a");
+  const { versions } = (await ask("GET /api/models/versions/a")).body;
+  expect(versions).toMatchObject([
+    { name: "v1", files },
+    { name: "v2", files: [] },
+  ]);
+  expect(JSON.parse(readFileSync(join(DIRS.metadata, "a.json"), "utf8")).versions).toEqual(versions);
+  expect((await ask("POST /api/models/versions/gone")).status).toBe(404);
+});

@@ -1,0 +1,111 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
+import { addAsset } from "../../../testing/assets.ts";
+import { png } from "../../../testing/samples.ts";
+import { serve } from "../../../testing/served-app.ts";
+import { registerAssetContract } from "./asset-contract.ts";
+import { registerModelOrderRoutes } from "./model-order.ts";
+import { registerModelUseRoutes } from "./model-use.ts";
+import { registerModelRoutes } from "./models.ts";
+
+async function startAssets(headers?: Record<string, string>) {
+  const library = openAssetLibrary();
+  const ask = await serveToCaller((app) => {
+    registerAssetContract(app);
+    registerModelOrderRoutes(app, library);
+    registerModelRoutes(app, library);
+    registerModelUseRoutes(app, library);
+  }, headers);
+  const sidecarOf = (id: string) => JSON.parse(readFileSync(join(library.DIRS.metadata, `${id}.json`), "utf8"));
+  return { ...library, ask, sidecarOf };
+}
+
+test("an edit changes the allowed fields and tells everybody once", async () => {
+  const { db, ask, events, sidecarOf } = await startAssets({ "X-Actor-Type": "plugin", "X-Actor-Id": "tidier" });
+  addAsset(db, { id: "a", name: "Old", tags: ["x"], collectionId: "old", deleted: true });
+  const patch = { tags: ["Red", "red", "Big"], name: "New", collectionId: "new", isFavorite: true, files: ["evil"] };
+
+  const edited = await ask("PATCH /api/models/a", patch);
+  expect(edited).toMatchObject({ status: 200, body: { name: "New", tags: patch.tags, version: 2, files: [] } });
+  expect(edited.body).toMatchObject({ collectionId: "new", isFavorite: true, deleted: true });
+  expect(edited.headers.get("X-Plivora-Asset-Contract")).toBe("plivora.asset.v1");
+  expect(events).toEqual([["model.updated", { id: "a", fields: ["name", "tags", "collectionId", "isFavorite"] }]]);
+  expect(db.prepare("SELECT tag FROM model_tags ORDER BY tag").pluck().all()).toEqual(["big", "red"]);
+  expect(db.prepare("SELECT collectionId FROM model_collections").pluck().all()).toEqual(["new"]);
+  expect(db.prepare("SELECT actor, action FROM audit_log").all()).toEqual([{ actor: "tidier", action: "UPDATE" }]);
+  expect(db.prepare("SELECT operation, plugin_id FROM plugin_asset_audit").all()).toEqual([
+    { operation: "UPDATE_MODEL", plugin_id: "tidier" },
+  ]);
+  expect(sidecarOf("a")).toMatchObject({ name: "New", version: 2 });
+});
+
+test("an edit that changes nothing, or can't be stored, leaves no trace", async () => {
+  const { db, ask, events } = await startAssets();
+  addAsset(db, { id: "a", tags: ["x"] });
+  expect(await ask("PATCH /api/models/a", { fileHash: "evil" })).toMatchObject({ status: 200, body: { version: 1 } });
+  expect((await ask("PATCH /api/models/a", { name: null, tags: [] })).status).toBe(500);
+  expect((await ask("PATCH /api/models/b", { name: "b" })).status).toBe(404);
+  expect((await ask("GET /api/models/a")).body).toMatchObject({ name: "a", tags: ["x"], version: 1 });
+  expect(events).toEqual([]);
+});
+
+test("a trashed asset is out of sight, and only its own pending jobs are cancelled", async () => {
+  const { db, ask, events, sidecarOf } = await startAssets();
+  addAsset(db, { id: "a", name: "Dragon", tags: ["x"] });
+  const addJob = db.prepare("INSERT INTO job_queue (type, modelId, status, payload) VALUES (?, ?, ?, ?)");
+  addJob.run("own", "a", "pending", "not JSON");
+  addJob.run("in payload", null, "pending", '{"modelId":"a"}');
+  addJob.run("running", "a", "processing", null);
+  addJob.run("of another", "b", "pending", '{"modelId":"b","similarTo":"a"}');
+
+  expect(await ask("DELETE /api/models/a")).toMatchObject({ status: 200, body: { success: true } });
+  expect(db.prepare("SELECT type FROM job_queue WHERE status = 'cancelled'").pluck().all()).toEqual([
+    "own",
+    "in payload",
+  ]);
+  expect(await ask("GET /api/models/a")).toMatchObject({ status: 404, body: { error: "not found" } });
+  expect(await ask("DELETE /api/models/a")).toMatchObject({ status: 404, body: { error: "Not found" } });
+  expect(events).toEqual([["model.deleted", { id: "a", name: "Dragon" }]]);
+  expect(sidecarOf("a")).toMatchObject({ deleted: true, version: 2 });
+  expect(db.prepare("SELECT COUNT(*) FROM model_tags").pluck().get()).toBe(1);
+});
+
+test("an asset is made without its file, with the cover that was given", async () => {
+  const { ask, DIRS, events, sidecarOf } = await startAssets();
+  const picture = png();
+  const coverDataUrl = `data:image/svg+xml;base64,${picture.toString("base64")}`;
+  const fileUrl = "https://example.com/files/dragon%20head.stl?key=1";
+  const { status, body } = await ask("POST /api/models", { coverDataUrl, fileUrl, tags: ["Big", 3], modelId: 77 });
+  expect({ status, body }).toMatchObject({
+    status: 201,
+    body: { name: "Unnamed Model", source: "local", modelId: "77", tags: ["Big", "3"], hasDownloads: 0 },
+  });
+  expect(body.files).toEqual([
+    { name: "dragon%20head.stl", url: fileUrl, downloaded: false, localName: null, size: 0 },
+  ]);
+  expect(readFileSync(join(DIRS.covers, `${body.id}.png`))).toEqual(picture);
+  expect(events).toEqual([["model.created", { id: body.id, name: "Unnamed Model", source: "local" }]]);
+  expect(sidecarOf(body.id)).toMatchObject({ code: body.code, cover: `${body.id}.png` });
+  expect((await ask(`GET /api/models/${body.id}`)).body.tags).toEqual(["3", "big"]);
+});
+
+test("a cover is fetched from its address; without one the asset is made all the same", async () => {
+  const { ask, DIRS } = await startAssets();
+  const address = await serve((req, res) => res.writeHead(req.url === "/gone.png" ? 404 : 200).end("picture"));
+  const coverOf = async (coverUrl: string) => (await ask("POST /api/models", { coverUrl })).body;
+  const fetched = await coverOf(`${address}/a.b/photo.webp!small`);
+  expect(fetched.cover).toBe(`${fetched.id}.webp`);
+  expect(readFileSync(join(DIRS.covers, fetched.cover), "utf8")).toBe("picture");
+  for (const missing of [`${address}/gone.png`, "no address"]) expect((await coverOf(missing)).cover).toBeNull();
+});
+
+test("a use is counted without changing the asset", async () => {
+  const { db, ask } = await startAssets();
+  addAsset(db, { id: "a" });
+  for (const id of ["a", "a", "gone"]) {
+    expect((await ask(`POST /api/models/${id}/touch`)).body).toEqual({ ok: true });
+  }
+  expect((await ask("GET /api/models/a")).body).toMatchObject({ accessCount: 2, version: 1 });
+});

@@ -1,0 +1,166 @@
+import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
+import { addAsset } from "../../../testing/assets.ts";
+import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { finishPurges } from "../../assets/trash/asset-purge.ts";
+import { registerTrashRoutes } from "./trash.ts";
+
+async function startTrash(headers?: Record<string, string>) {
+  const library = openAssetLibrary();
+  const ask = await serveToCaller((app) => registerTrashRoutes(app, library), headers);
+  const put = (name: string) => putFile(join(library.DIRS.downloads, name));
+  const inDownloads = (name: string) => existsSync(join(library.DIRS.downloads, name));
+  const sidecarOf = (id: string) => join(library.DIRS.metadata, `${id}.json`);
+  return { ...library, ask, put, inDownloads, sidecarOf };
+}
+
+const file = (localName: string) => ({ name: localName, localName, downloaded: true });
+const trashed = { deleted: true, deletedAt: "2026-01-01T00:00:00.000Z" };
+
+test("an asset comes back from the trash as it was", async () => {
+  const { db, ask, events, sidecarOf } = await startTrash({ "X-Actor-Type": "plugin", "X-Actor-Id": "tidier" });
+  addAsset(db, { id: "early", ...trashed, tags: ["Red"], version: 4, collectionId: "c" });
+  addAsset(db, { id: "late", ...trashed, deletedAt: "2026-02-01T00:00:00.000Z" });
+  addAsset(db, { id: "live" });
+  expect((await ask("GET /api/trash")).body.map(({ id }: { id: string }) => id)).toEqual(["late", "early"]);
+
+  const { body } = await ask("POST /api/trash/early/restore");
+  expect(body).toMatchObject({ deleted: false, deletedAt: null, version: 5, tags: ["Red"], collectionId: "c" });
+  expect(events).toEqual([["model.restored", { id: "early", version: 5 }]]);
+  expect(JSON.parse(readFileSync(sidecarOf("early"), "utf8"))).toMatchObject({ deleted: false, version: 5 });
+  expect(db.prepare("SELECT operation, before_json FROM plugin_asset_audit").get()).toEqual({
+    operation: "RESTORE_MODEL",
+    before_json: JSON.stringify({ deleted: true, deletedAt: trashed.deletedAt, version: 4 }),
+  });
+  for (const request of ["POST /api/trash/live/restore", "DELETE /api/trash/live", "DELETE /api/trash/gone"]) {
+    expect(await ask(request)).toMatchObject({ status: 404, body: { error: "Not found" } });
+  }
+});
+
+test("a purged asset leaves nothing behind", async () => {
+  const { db, DIRS, ask, put, events, sidecarOf, writeMetadata } = await startTrash();
+  addAsset(db, { id: "other" });
+  addAsset(db, { id: "a", ...trashed, cover: "a.png", images: ["a1.png"], files: [file("a.stl")], tags: ["x"] });
+  db.prepare("INSERT INTO model_files (modelId, name, localName, downloaded) VALUES ('a', 'a', 'a_v1.stl', 1)").run();
+  db.prepare("INSERT INTO model_collections (modelId, collectionId) VALUES ('a', 'c')").run();
+  db.prepare("INSERT INTO asset_edges (source_asset_id, target_asset_id, relation) VALUES ('other', 'a', 'r')").run();
+  writeMetadata({ id: "a" });
+  const own = [
+    put("a.stl"),
+    put("a_v1.stl"),
+    putFile(join(DIRS.covers, "a.png")),
+    putFile(join(DIRS.images, "a1.png")),
+  ];
+
+  expect((await ask("DELETE /api/trash/a")).body).toEqual({ success: true });
+  expect([...own, sidecarOf("a")].filter(existsSync)).toEqual([]);
+  for (const table of ["model_files", "model_tags", "model_collections", "asset_edges"]) {
+    expect(db.prepare(`SELECT COUNT(*) FROM ${table}`).pluck().get(), table).toBe(0);
+  }
+  expect(db.prepare("SELECT id FROM models").pluck().all()).toEqual(["other"]);
+  expect(db.prepare("SELECT action, resourceId FROM audit_log").all()).toEqual([{ action: "PURGE", resourceId: "a" }]);
+  expect(events).toEqual([["model.purged", { id: "a" }]]);
+});
+
+/** The purged asset has the folder "kit" with a.stl; "kit/stray.txt" belongs to nobody. */
+const neighbours = {
+  "has the same folder": { folder: "kit", files: [file("b.stl")] },
+  "has it and lies in the trash": { folder: "kit", files: [file("b.stl")], ...trashed },
+  "has a folder in it": { folder: join("kit", "more") },
+  "has the folder above it": { folder: ".", files: [file("b.stl")] },
+  "lists a file in it": { files: [file(join("kit", "b.stl"))] },
+  "lists such a file in a folder that lacks it": { folder: "gone", files: [file(join("kit", "b.stl"))] },
+};
+for (const [relation, neighbour] of Object.entries(neighbours)) {
+  test(`a folder stays when another asset ${relation}`, async () => {
+    const { db, ask, put, inDownloads } = await startTrash();
+    addAsset(db, { id: "a", ...trashed, folder: "kit", files: [file("a.stl")] });
+    addAsset(db, { id: "b", ...neighbour });
+    for (const name of ["a.stl", "b.stl", "stray.txt"]) put(join("kit", name));
+    expect((await ask("DELETE /api/trash/a")).status).toBe(200);
+    expect(["a.stl", "b.stl", "stray.txt"].map((name) => inDownloads(join("kit", name)))).toEqual([false, true, true]);
+  });
+}
+
+test("of a folder that was only found again, just the asset's files go; else all of it", async () => {
+  const { db, DIRS, ask, put } = await startTrash();
+  for (const sync_state of ["reanchored", "ok"]) {
+    const files = [file("a.stl"), file(`old ${sync_state}.stl`)];
+    addAsset(db, { id: sync_state, ...trashed, folder: sync_state, sync_state, files });
+    for (const name of ["a.stl", "stray.txt"]) put(join(sync_state, name));
+    put(`old ${sync_state}.stl`); // older libraries keep some files outside of the folder
+    await ask(`DELETE /api/trash/${sync_state}`);
+  }
+  expect(readdirSync(DIRS.downloads, { recursive: true }).sort()).toEqual(["reanchored", "reanchored/stray.txt"]);
+});
+
+test("a file that two assets list goes with the second one", async () => {
+  const { db, ask, put, inDownloads } = await startTrash();
+  for (const id of ["a", "b"]) addAsset(db, { id, ...trashed, files: [file("shared.stl")] });
+  put("shared.stl");
+  await ask("DELETE /api/trash/a");
+  expect(inDownloads("shared.stl")).toBe(true);
+  await ask("DELETE /api/trash/b");
+  expect(inDownloads("shared.stl")).toBe(false);
+});
+
+test("an asset indexed in place goes without the user's files", async () => {
+  const { db, DIRS, ask, put, inDownloads } = await startTrash();
+  const source = putFile(join(createTestFolder(), "a.stl"));
+  const indexed = { name: "a.stl", localName: "a.stl", downloaded: false };
+  addAsset(db, {
+    id: "a",
+    ...trashed,
+    folder: join(source, ".."),
+    cover: "a.png",
+    files: [indexed, file("added.stl")],
+  });
+  const cover = putFile(join(DIRS.covers, "a.png"));
+  put("a.stl");
+  put("added.stl");
+  expect((await ask("DELETE /api/trash/a")).status).toBe(200);
+  expect([existsSync(source), inDownloads("a.stl"), inDownloads("added.stl"), existsSync(cover)]).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+});
+
+test("emptying the trash passes over what it can't remove, and sweeps stray rows", async () => {
+  const { db, DIRS, ask, put, inDownloads, events } = await startTrash();
+  for (const id of ["a", "b", "linked"]) {
+    addAsset(db, { id, ...trashed, folder: id, files: [file("a.stl")] });
+    put(join(id, "a.stl"));
+  }
+  symlinkSync("/etc", join(DIRS.downloads, "linked/etc"));
+  db.prepare("INSERT INTO model_collections (modelId, collectionId) VALUES ('long gone', 'c')").run();
+
+  expect((await ask("DELETE /api/trash")).body).toEqual({ success: true, count: 2, filesFailedToDelete: 1 });
+  expect((await ask("GET /api/trash")).body).toMatchObject([{ id: "linked" }]);
+  expect(["a", "b", "linked/a.stl"].map(inDownloads)).toEqual([false, false, true]);
+  expect(db.prepare("SELECT level, msg FROM app_log").all()).toEqual([
+    { level: "warn", msg: "Trash: folder delete failed for linked: OWNED_PATH_REFUSED" },
+  ]);
+  expect(db.prepare("SELECT COUNT(*) FROM model_collections").pluck().get()).toBe(0);
+  expect(await ask("DELETE /api/trash/linked")).toMatchObject({ status: 500, body: { error: "OWNED_PATH_REFUSED" } });
+  expect(events).toEqual([["model.trash_emptied", { count: 2 }]]);
+});
+
+test("a purge that was cut off is finished at the next start, and can't be undone", async () => {
+  const library = openAssetLibrary();
+  const warn = vi.spyOn(console, "warn").mockReturnValue();
+  for (const id of ["half", "linked"]) addAsset(library.db, { id, folder: id, files: [file("a.stl"), file("b.stl")] });
+  library.db.exec("UPDATE models SET deleted = 2");
+  putFile(join(library.DIRS.downloads, "half/b.stl"));
+  symlinkSync("/etc", join(library.DIRS.downloads, "linked"));
+  const ask = await serveToCaller((app) => registerTrashRoutes(app, library));
+  expect((await ask("POST /api/trash/half/restore")).status).toBe(404);
+  finishPurges(library);
+  expect((await ask("GET /api/trash")).body).toMatchObject([{ id: "linked" }]);
+  expect(existsSync(join(library.DIRS.downloads, "half"))).toBe(false);
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+});

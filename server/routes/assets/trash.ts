@@ -1,0 +1,34 @@
+import type { Express } from "express";
+import { emptyTrash, findTrashed, listTrash, purgeAsset, restoreAsset } from "../../assets/trash/trash.ts";
+import type { RouteContext } from "../../route-context.ts";
+
+type Context = Pick<
+  RouteContext,
+  "db" | "DIRS" | "emitEvent" | "auditLog" | "appLog" | "writeMetadata" | "deleteMetadata" | "recordPluginAssetWrite"
+>;
+
+export function registerTrashRoutes(app: Express, ctx: Context): void {
+  app.get("/api/trash", (_req, res) => {
+    res.json(listTrash(ctx.db));
+  });
+
+  app.post("/api/trash/:id/restore", ({ params, actor }, res) => {
+    const asset = findTrashed(ctx.db, params.id);
+    if (asset) res.json(restoreAsset(ctx, asset, actor));
+    else res.status(404).json({ error: "Not found" });
+  });
+
+  app.delete("/api/trash/:id", ({ params, actor }, res) => {
+    const asset = findTrashed(ctx.db, params.id);
+    if (!asset) {
+      res.status(404).json({ error: "Not found" });
+      return;
+    }
+    purgeAsset(ctx, asset, actor);
+    res.json({ success: true });
+  });
+
+  app.delete("/api/trash", ({ actor }, res) => {
+    res.json({ success: true, ...emptyTrash(ctx, actor) });
+  });
+}

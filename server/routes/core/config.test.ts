@@ -1,0 +1,65 @@
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { createLibraryFolder, putFile } from "../../../testing/folders.ts";
+import { serveRoutes } from "../../../testing/served-app.ts";
+import { createConfigStore } from "../../core/config.ts";
+import { createSecretStore } from "../../core/secret-store.ts";
+import { registerConfigRoutes } from "./config.ts";
+
+async function startSettings({ inMemory = true } = {}) {
+  const { dataDir, dirs } = createLibraryFolder();
+  const configPath = join(dataDir, "config.json");
+  const secretStore = createSecretStore({ dataDir, inMemory });
+  const store = createConfigStore({ configPath, secretStore });
+  const address = await serveRoutes((app) =>
+    registerConfigRoutes(app, {
+      ...store,
+      secretStore,
+      DIRS: dirs,
+      DATA_DIR: dataDir,
+      localOnly: (_req, _res, next) => next(),
+    }),
+  );
+  const save = async (body: unknown) => {
+    const headers = { "Content-Type": "application/json" };
+    const response = await fetch(`${address}/api/settings`, { method: "POST", headers, body: JSON.stringify(body) });
+    return { status: response.status, body: await response.json() };
+  };
+  const show = async () => (await fetch(`${address}/api/settings`)).json();
+  return { ...store, dataDir, configPath, save, show };
+}
+
+test("a saved agent key is never shown, and survives when the settings come back as shown", async () => {
+  const { save, show, readConfig, configPath } = await startSettings();
+  expect(await save({ mcpApiKey: "agent-key", coversDir: "/elsewhere", closeAction: "quit" })).toEqual({
+    status: 200,
+    body: { ok: true, credentialStorage: "test-memory" },
+  });
+  const shown = await show();
+  expect(shown).toMatchObject({ mcpApiKey: "***", mcpApiKeySet: true, closeAction: "quit", lanEnabled: false });
+  await save(shown);
+  expect(readConfig().mcpApiKey).toBe("agent-key");
+  expect(readFileSync(configPath, "utf8")).not.toMatch(/agent-key|coversDir/);
+});
+
+test("a key that can't be kept safely is refused, and nothing of the request is stored", async () => {
+  const { save, configPath } = await startSettings({ inMemory: false });
+  const { status, body } = await save({ lanEnabled: true, mcpApiKey: "agent-key" });
+  expect([status, body]).toEqual([503, { error: expect.stringContaining("storage is unavailable") }]);
+  expect(existsSync(configPath)).toBe(false);
+});
+
+test("a downloads folder that no later start could use is refused", async () => {
+  const { save, dataDir, readConfig } = await startSettings();
+  const file = putFile(join(dataDir, "file"));
+  const unmakeable = process.platform === "linux" ? ["/proc/new/folder"] : [];
+  for (const downloadsDir of [5, false, "relative", file, join(file, "below"), ...unmakeable]) {
+    expect(await save({ downloadsDir, lanEnabled: true })).toMatchObject({ status: 400 });
+  }
+  expect(readConfig()).toEqual({ proxy: "" });
+  for (const downloadsDir of [join(dataDir, "new", "folder"), "", null]) {
+    expect(await save({ downloadsDir })).toMatchObject({ status: 200 });
+    expect(readConfig().downloadsDir).toBe(downloadsDir);
+  }
+});

@@ -1,0 +1,62 @@
+import type { Express, Request, Response } from "express";
+import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/import-contracts.ts";
+import type { PluginDirectory } from "../../imports/plugin-entitlement.ts";
+import { ASSET_IMPORT_CONTRACT } from "../../imports/upload/asset-import-request.ts";
+import { beginUpload, runUpload, type Upload } from "../../imports/upload/upload-import.ts";
+import { previewUpload } from "../../imports/upload/upload-preflight.ts";
+import type { RouteContext } from "../../route-context.ts";
+
+type Context = Pick<
+  RouteContext,
+  | "db"
+  | "DIRS"
+  | "localOnly"
+  | "emitEvent"
+  | "auditLog"
+  | "writeMetadata"
+  | "recordPluginAssetWrite"
+  | "generateModelCode"
+  | "getModelById"
+  | "syncModelTags"
+  | "syncModelFile"
+  | "schedulePreview"
+  | "importRunStore"
+  | "importRetryRegistry"
+> & { plugins?: PluginDirectory };
+
+/** Files that come with the request become assets. */
+export function registerAssetImportRoutes(app: Express, ctx: Context): void {
+  app.post("/api/assets/import-preflight", ctx.localOnly, async (req, res) => {
+    try {
+      res.json(await previewUpload(ctx, req.body, callerOf(req)));
+    } catch (error) {
+      refuse(res, error, { status: 400, message: "Import preflight failed." });
+    }
+  });
+
+  app.post("/api/assets/import", ctx.localOnly, handleLocalAssetImport);
+  ctx.importRetryRegistry.register("file-upload", handleLocalAssetImport);
+
+  async function handleLocalAssetImport(req: Request, res: Response) {
+    res.set("X-Plivora-Asset-Import", ASSET_IMPORT_CONTRACT);
+    let upload: Upload;
+    try {
+      upload = beginUpload(ctx, req, callerOf(req));
+    } catch (error) {
+      refuse(res, error, { status: 403 });
+      return;
+    }
+    res.set("X-Plivora-Import-Plan", IMPORT_PLAN_CONTRACT);
+    const { status, body } = await runUpload(ctx, upload);
+    res.set("X-Plivora-Import-Receipt", IMPORT_RECEIPT_CONTRACT).status(status).json(body);
+  }
+}
+
+function callerOf({ actor }: Request) {
+  return actor ?? { type: "user", id: "local" };
+}
+
+function refuse(res: Response, error: unknown, otherwise: { status: number; message?: string }): void {
+  const { statusCode = otherwise.status, message, code } = error as Error & { statusCode?: number; code?: string };
+  res.status(statusCode).json({ error: message || otherwise.message, code });
+}

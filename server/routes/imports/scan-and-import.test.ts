@@ -1,0 +1,270 @@
+import { readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import type { ImportReceiptItem } from "../../../common/import-contracts.ts";
+import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
+import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { png, threeMf, zip } from "../../../testing/samples.ts";
+import { type ModelRow, rowToModel } from "../../db/asset-record.ts";
+import { findFileToRead } from "../../files/asset-files.ts";
+import { createFolderImportJobs } from "../../imports/folder/folder-import-jobs.ts";
+import { createImportRunStore } from "../../imports/import-run-store.ts";
+import { registerImportJobRoutes } from "./import-jobs.ts";
+import { registerScanAndImportRoute } from "./scan-and-import.ts";
+
+/** `onAsset` is called right after each new asset has come into the library, with the number of assets so far. */
+async function startImports(onAsset: (count: number) => void = () => {}) {
+  const library = openAssetLibrary();
+  const context = {
+    ...library,
+    importRunStore: createImportRunStore(library.db),
+    folderImportJobs: createFolderImportJobs(),
+    schedulePreview(request: (typeof library.previews)[number]) {
+      library.schedulePreview(request);
+      onAsset(library.previews.length);
+    },
+  };
+  const ask = await serveToCaller((app) => {
+    registerImportJobRoutes(app, context);
+    registerScanAndImportRoute(app, context);
+  });
+  const folder = createTestFolder();
+  const put = (name: string, content: string | Uint8Array = name) => putFile(join(folder, name), content);
+  return { ...context, ask, folder, put, post, importFolder, waitForEnd, listAssets };
+
+  function post(more: object = {}) {
+    return ask("POST /api/scan-and-import", { folderPath: folder, confirmed: true, ...more });
+  }
+
+  async function importFolder(more?: object) {
+    const { status, body } = await post(more);
+    expect(status).toBe(200);
+    return waitForEnd(body.jobId);
+  }
+
+  function waitForEnd(jobId: string) {
+    const readEnd = async () => {
+      const { body } = await ask(`GET /api/jobs/${jobId}`);
+      expect(["done", "cancelled", "failed"]).toContain(body.status);
+      return body;
+    };
+    return vi.waitFor(readEnd, { timeout: 10_000, interval: 10 });
+  }
+
+  function listAssets() {
+    const rows = library.db.prepare<[], ModelRow>("SELECT * FROM models ORDER BY rowid").all();
+    return rows.map((row) => rowToModel(row));
+  }
+}
+
+/** Every file of a folder with its content and its times. */
+function photograph(folder: string) {
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
+  return files.map((entry) => {
+    const path = join(entry.parentPath, entry.name);
+    const { mtimeMs, ctimeMs } = statSync(path);
+    return [path, readFileSync(path, "latin1"), mtimeMs, ctimeMs] as const;
+  });
+}
+
+function listVisible(folder: string) {
+  return readdirSync(folder).filter((name) => !name.startsWith("."));
+}
+
+test("a folder of everything arrives once, the receipt tells of each unit, and the sources are as before", async () => {
+  const { db, DIRS, folder, put, importFolder, listAssets } = await startImports((count) => {
+    if (count === 1) rmSync(join(folder, "vanished.stl"));
+  });
+  db.exec(`
+    CREATE TRIGGER refuse BEFORE INSERT ON model_files WHEN NEW.name = 'refused.stl'
+    BEGIN SELECT RAISE(ABORT, 'disk full'); END
+  `);
+  for (const name of ["龙 🐉_12345.stl", "CON.stl", "a?b*c.stl", "refused.stl", "vanished.stl", "notes.unknown"])
+    put(name);
+  put("again.stl", "CON.stl");
+  put("Dragon/wing.stl");
+  put("Dragon/parts/WING.stl");
+  put("Dragon/parts/wing.stl", "small letters");
+  symlinkSync(folder, join(folder, "circle"));
+  const sources = photograph(folder);
+
+  const job = await importFolder();
+  expect(photograph(folder)).toEqual(sources.filter(([path]) => !path.endsWith("vanished.stl")));
+  const outcomes = job.receipt.items.map(({ name, status, reason, error }: ImportReceiptItem) => {
+    return [name, status, reason ?? error].filter((text) => text !== null).join(", ");
+  });
+  expect(outcomes).toEqual([
+    "a?b*c, imported",
+    "again, imported",
+    "CON, reused, content_match",
+    "refused, failed, disk full",
+    "vanished, failed, Failed to copy vanished.stl into the local library: ENOENT: no such file or directory",
+    "龙 🐉, imported",
+    "Dragon, imported",
+    "notes.unknown, ignored, unsupported_extension",
+    "circle, ignored, symbolic_link_not_followed",
+  ]);
+  const assets = listAssets();
+  expect(listVisible(DIRS.downloads).sort()).toEqual(assets.map(({ folder }) => folder).sort());
+  expect(assets[2]).toMatchObject({ modelId: "12345", folder: expect.stringMatching(/^local_.{8}_+12345$/) });
+  const dragon = assets[3]!;
+  expect(dragon.files.map(({ localName }) => localName)).toEqual(["parts/wing.stl", "parts/WING (2).stl", "wing.stl"]);
+  const rows = db.prepare("SELECT localName FROM model_files WHERE modelId = ? ORDER BY rowid").pluck().all(dragon.id);
+  expect(rows).toEqual(dragon.files.map(({ localName }) => join(dragon.folder!, localName!)));
+  expect(readFileSync(join(DIRS.downloads, String(rows[0])), "utf8")).toBe("small letters");
+});
+
+test("archives and 3MF files give their assets covers, tags and notes, and never replace a file of the user's", async () => {
+  const { DIRS, put, importFolder, listAssets } = await startImports();
+  const thumbnail = png(3, 3);
+  const metadata = { Author: "Ann &amp; Bo", Description: "Bracket", Keywords: "hook、wall; hook" };
+  const described = threeMf({ metadata, members: { "Metadata/plate_1.png": thumbnail } });
+  put("Own cover/box.3mf", described);
+  put("Own cover/Cover.PNG", "the user's");
+  put("pack.zip", zip({ "in/box.3mf": described, "photo.png": "no", "._photo.png": "never" }));
+  put("pictures.zip", zip({ "cover.png": "only pictures" }));
+  await importFolder();
+
+  const [pack, pictures, ownCover] = listAssets();
+  expect(ownCover).toMatchObject({ cover: `${ownCover!.id}.png`, tags: ["hook", "wall"], notes: "作者：Ann & Bo" });
+  expect(readFileSync(join(DIRS.covers, ownCover!.cover!))).toEqual(thumbnail);
+  expect(readFileSync(join(DIRS.downloads, ownCover!.folder!, "Cover.PNG"), "utf8")).toBe("the user's");
+
+  const archive = join(DIRS.downloads, pack!.folder!, "pack.zip");
+  expect(pack).toMatchObject({ cover: "cover.png", assetType: "3d_model", version: 2 });
+  expect(pack!.files).toMatchObject([
+    { localName: "pack.zip", originalArchive: true },
+    { name: "box.3mf", archivePath: `${archive}::in/box.3mf` },
+    { name: "photo.png", archivePath: `${archive}::photo.png` },
+  ]);
+  expect(readFileSync(join(DIRS.downloads, pack!.folder!, "cover.png"))).toEqual(thumbnail);
+  expect(pictures).toMatchObject({ cover: null, assetType: "archive", files: [{ opaqueArchive: true }] });
+});
+
+test("an indexed folder stays where it is, and its assets find all their files", async () => {
+  const { db, DIRS, folder, put, previews, importFolder, listAssets } = await startImports();
+  put("Dragon/files/body.stl");
+  put("Dragon/images/photo.png");
+  put("pack.zip", zip({ "part.stl": "part" }));
+  await importFolder({ storageMode: "index" });
+  const [pack, dragon] = listAssets();
+  expect(dragon).toMatchObject({
+    folder: join(folder, "Dragon"),
+    hasDownloads: false,
+    storageMode: "index",
+    version: 1,
+  });
+  const paths = dragon!.files.map((entry) => findFileToRead(DIRS, dragon!, entry));
+  expect(paths).toEqual([join(folder, "Dragon/files/body.stl"), join(folder, "Dragon/images/photo.png")]);
+  expect(pack!.files).toMatchObject([{ archivePath: `${join(folder, "pack.zip")}::part.stl`, downloaded: false }]);
+  expect(previews.map(({ filePath }) => filePath)).toEqual([join(folder, "pack.zip"), paths[0]]);
+  expect(db.prepare("SELECT count(*) FROM model_files").pluck().get()).toBe(0);
+  expect(readdirSync(DIRS.downloads)).toEqual([]);
+});
+
+test("the user's answers decide about units that the library seems to have", async () => {
+  const { put, importFolder } = await startImports();
+  put("a.stl");
+  put("Dragon/a.stl");
+  await importFolder();
+  put("Dragon/b.stl");
+  const { files } = await importFolder();
+  expect(files).toMatchObject([
+    { status: "reused", reason: "content_match", dupeOfName: "a" },
+    { status: "review", reason: "primary_fingerprint_conflict", conflicts: [{ match: "fingerprint" }] },
+  ]);
+  const [loose, project] = files.map(({ decisionKey }: { decisionKey: string }) => decisionKey);
+  const duplicateDecisions = { [loose]: "keep_both", [project]: "reuse_existing" };
+  expect((await importFolder({ duplicateDecisions })).files).toMatchObject([
+    { status: "imported" },
+    { status: "reused", reason: "user_selected_existing" },
+  ]);
+  expect(await importFolder({ mode: "incremental" })).toMatchObject({ total: 1, ignored: 1, reused: 1 });
+});
+
+test("a pause holds the import, also one that comes after the last unit", async () => {
+  const { importRunStore, put, post, ask, waitForEnd } = await startImports((count) => {
+    if (count === 2) importRunStore.pause(jobId);
+  });
+  put("a.stl");
+  put("b.stl");
+  const { body, headers } = await post();
+  const { jobId } = body;
+  expect(headers.get("X-Plivora-Import-Plan")).toBe("plivora.import-plan.v1");
+  await vi.waitFor(() => expect(importRunStore.get(jobId)).toMatchObject({ status: "paused", processed: 2 }));
+  expect((await ask(`GET /api/jobs/${jobId}`)).body).toMatchObject({ status: "running", done: 2 });
+  importRunStore.resume(jobId);
+  expect(await waitForEnd(jobId)).toMatchObject({ status: "done", imported: 2 });
+  expect(importRunStore.get(jobId)).toMatchObject({ status: "completed", remaining: 0 });
+});
+
+const cancellations = [
+  { when: "before the first unit", cancelAt: 0, imported: 0, collections: 0 },
+  { when: "between two units", cancelAt: 1, imported: 1, collections: 1 },
+  { when: "after the last unit", cancelAt: 3, imported: 3, collections: 1 },
+];
+for (const { when, cancelAt, imported, collections } of cancellations) {
+  test(`an import that is cancelled ${when} keeps what it has, and nothing else`, async () => {
+    const imports = await startImports((count) => {
+      if (count === cancelAt) imports.folderImportJobs.cancel(jobId);
+    });
+    const { db, DIRS, importRunStore, events, put, post, waitForEnd, listAssets } = imports;
+    for (const name of ["a.stl", "b.stl", "c.stl", "d.unknown"]) put(name);
+    const { jobId } = (await post()).body;
+    if (cancelAt === 0) imports.folderImportJobs.cancel(jobId);
+    const job = await waitForEnd(jobId);
+    expect(job).toMatchObject({ status: "cancelled", imported, remaining: 3 - imported, receiptTotal: imported + 1 });
+    expect(importRunStore.get(jobId)).toMatchObject({ status: "cancelled", remaining: 3 - imported });
+    expect([listAssets().length, listVisible(DIRS.downloads).length]).toEqual([imported, imported]);
+    expect(db.prepare("SELECT count(*) FROM collections").pluck().get()).toBe(collections);
+    expect(events.at(-1)?.[0]).toBe("job.cancelled");
+  });
+}
+
+test("of two requests for a folder one imports it, and a question to the user lets go of it", async () => {
+  const { db, put, post, waitForEnd, listAssets } = await startImports();
+  put("a.stl");
+  const question = { ambiguityWarning: true, rootHasModelFile: true, genericSubfolders: [] };
+  expect((await post({ confirmed: false })).body).toMatchObject(question);
+  expect((await post({ collectionId: "gone" })).body).toMatchObject({ code: "COLLECTION_NOT_FOUND" });
+  expect((await post({ retryOfRunId: "gone" })).status).toBe(409);
+  expect(db.prepare("SELECT count(*) FROM collections").pluck().get()).toBe(0);
+  const answers = await Promise.all([post(), post()]);
+  const [first, second] = answers.map(({ body }) => body).sort((one) => (one.alreadyRunning ? 1 : -1));
+  expect(second).toEqual({ jobId: first.jobId, alreadyRunning: true, totalGroups: 1 });
+  await waitForEnd(first.jobId);
+  expect(listAssets()).toHaveLength(1);
+});
+
+test("an empty folder ends at once, with a receipt that says so", async () => {
+  const { importFolder } = await startImports();
+  const job = await importFolder();
+  expect(job).toMatchObject({ status: "done", total: 0, ignored: 0, files: [], progress: { percent: 100 } });
+  expect(job.receipt.items).toMatchObject([{ itemId: "folder-scan:scan-root:1", reason: "no_importable_files" }]);
+});
+
+test("an import that breaks as a whole ends as failed, and the folder can be imported again", async () => {
+  const { db, events, importRunStore, put, importFolder } = await startImports();
+  put("a.stl");
+  db.exec(`
+    CREATE TRIGGER refuse BEFORE UPDATE ON import_runs WHEN NEW.receipt_json IS NOT NULL
+    BEGIN SELECT RAISE(ABORT, 'broken'); END
+  `);
+  const job = await importFolder();
+  expect(job).toMatchObject({ status: "failed", error: "broken", imported: 1, failed: 1, receiptTotal: 2 });
+  expect(job.files.at(-1)).toMatchObject({ reason: "job_failed", error: "broken" });
+  expect(importRunStore.get(job.planId)).toMatchObject({ status: "failed", error: "SqliteError: broken" });
+  expect(events.slice(-2).map(([type]) => type)).toEqual(["import.error", "job.completed"]);
+  db.exec("DROP TRIGGER refuse");
+  expect(await importFolder()).toMatchObject({ status: "done", reused: 1 });
+});
+
+test("progress is told after the first unit and every twentieth", async () => {
+  const { events, put, importFolder } = await startImports();
+  for (let number = 0; number < 45; number++) put(`part ${number}.txt`);
+  vi.spyOn(Date, "now").mockReturnValue(1_000_000);
+  onTestFinished(() => void vi.restoreAllMocks());
+  await importFolder();
+  const reports = events.filter(([type]) => type === "import.progress");
+  expect(reports.map(([, payload]) => (payload as { done: number }).done)).toEqual([1, 20, 40]);
+});

@@ -1,0 +1,33 @@
+import type { Express } from "express";
+import { startFolderImport } from "../../imports/folder/folder-import-start.ts";
+import type { RouteContext } from "../../route-context.ts";
+import { answerFolderImportFailures } from "./folder-import-answers.ts";
+
+type Context = Pick<
+  RouteContext,
+  | "db"
+  | "DIRS"
+  | "localOnly"
+  | "emitEvent"
+  | "auditLog"
+  | "writeMetadata"
+  | "recordPluginAssetWrite"
+  | "generateModelCode"
+  | "syncModelTags"
+  | "schedulePreview"
+  | "importRunStore"
+  | "folderImportJobs"
+>;
+
+/** Turns a folder on this computer into assets. The answer comes at once; the import goes on as a job. */
+export function registerScanAndImportRoute(app: Express, ctx: Context): void {
+  app.post(
+    "/api/scan-and-import",
+    ctx.localOnly,
+    answerFolderImportFailures(async (req, res) => {
+      const answer = await startFolderImport(ctx, req);
+      if ("planVersion" in answer) res.set("X-Plivora-Import-Plan", answer.planVersion);
+      res.json(answer);
+    }),
+  );
+}

@@ -1,0 +1,29 @@
+import { statSync } from "node:fs";
+import type { Express } from "express";
+import { findDownload, isArchiveAddress, refusal } from "../../formats/preview-source.ts";
+import { createPreviewConverter } from "../../previews/converters/convert-for-preview.ts";
+import type { RouteContext } from "../../route-context.ts";
+import { queryText } from "../query-values.ts";
+import { answerFailures } from "./preview-answers.ts";
+
+/** Pictures that no browser can show, as PNG in their full size. */
+export function registerImageConvertRoutes(app: Express, ctx: Pick<RouteContext, "DIRS">): void {
+  for (const format of ["psd", "exr"] as const) {
+    const convertForPreview = createPreviewConverter();
+    app.get(
+      `/api/${format}-preview`,
+      answerFailures(async ({ query }, res) => {
+        const path = resolvePlainPath(queryText(query, "path") ?? "", `.${format}`);
+        const png = await convertForPreview(format, { path, key: path, modifiedMs: statSync(path).mtimeMs });
+        res.type("image/png").end(png);
+      }),
+    );
+  }
+
+  function resolvePlainPath(requested: string, ending: string): string {
+    if (isArchiveAddress(requested)) throw refusal(400, "zip-nested files not supported for this format");
+    const path = findDownload(requested, ctx);
+    if (!path.toLowerCase().endsWith(ending)) throw refusal(400, "Wrong file type for this endpoint");
+    return path;
+  }
+}

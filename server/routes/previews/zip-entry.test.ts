@@ -1,0 +1,88 @@
+import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { expect, test } from "vitest";
+import { openAssetLibrary } from "../../../testing/asset-library.ts";
+import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { zip } from "../../../testing/samples.ts";
+import { serveRoutes } from "../../../testing/served-app.ts";
+import { registerZipEntryRoutes } from "./zip-entry.ts";
+
+async function serveLibrary(DIRS?: { downloads: string }) {
+  const library = openAssetLibrary();
+  const address = await serveRoutes((app) =>
+    registerZipEntryRoutes(app, { ...library, DIRS: { ...library.DIRS, ...DIRS } }),
+  );
+  return {
+    ...library,
+    read: (path: string) => fetch(`${address}/api/zip-entry?${new URLSearchParams({ path })}`),
+    extract: async (path: string) => {
+      const headers = { "Content-Type": "application/json" };
+      const request = { method: "POST", headers, body: JSON.stringify({ path }) };
+      return (await fetch(`${address}/api/zip-entry/extract?path=ignored`, request)).json() as Promise<{
+        tempPath: string;
+        error?: string;
+      }>;
+    },
+  };
+}
+
+test("an entry is answered as it lies in the archive, with the type of its name", async () => {
+  const { DATA_DIR, read } = await serveLibrary();
+  const archive = putFile(join(DATA_DIR, "a.zip"), zip({ "in/b::c 100%.STL": "mesh", '图"é.jpeg': "photo" }));
+  const mesh = await read(`${archive}::in/b::c 100%.STL`);
+  expect(await mesh.text()).toBe("mesh");
+  expect(Object.fromEntries(mesh.headers)).toMatchObject({
+    "content-type": "model/stl",
+    "content-disposition": `inline; filename="b::c 100%.STL"`,
+    "content-length": "4",
+    "cache-control": "private, max-age=3600",
+  });
+  const photo = await read(`${archive}::图"é.jpeg`);
+  expect(photo.headers.get("content-type")).toBe("application/octet-stream");
+  expect(photo.headers.get("content-disposition")).toBe(
+    `inline; filename="__é.jpeg"; filename*=UTF-8''%E5%9B%BE%22%C3%A9.jpeg`,
+  );
+});
+
+test("an archive that was written anew is read anew", async () => {
+  const { DATA_DIR, read } = await serveLibrary();
+  const archive = putFile(join(DATA_DIR, "a.zip"), zip({ "a.txt": "old" }));
+  expect(await (await read(`${archive}::a.txt`)).text()).toBe("old");
+  writeFileSync(archive, zip({ "b.txt": "", "a.txt": "newer" }));
+  utimesSync(archive, 1, 1);
+  expect(await (await read(`${archive}::a.txt`)).text()).toBe("newer");
+});
+
+test("archives outside of the library are refused, those in moved downloads are not", async () => {
+  const downloads = createTestFolder();
+  const { DATA_DIR, read } = await serveLibrary({ downloads });
+  const entry = zip({ "a.txt": "a" });
+  const answers = [
+    [`${putFile(join(downloads, "a.zip"), entry)}::a.txt`, 200],
+    [`${putFile(join(createTestFolder(), "a.zip"), entry)}::a.txt`, 403],
+    [`${DATA_DIR}-old/a.zip::a.txt`, 403],
+    [`${DATA_DIR}/../a.zip::a.txt`, 403],
+    [join(downloads, "a.zip"), 400],
+    [`${DATA_DIR}/gone.zip::a.txt`, 404],
+    [`${downloads}/a.zip::`, 404],
+    [`${DATA_DIR}::a.txt`, 500],
+  ] as const;
+  for (const [path, status] of answers) expect([path, (await read(path)).status]).toEqual([path, status]);
+});
+
+test("entries of one name are dragged out as files of their own, each always from the same place", async () => {
+  const { DATA_DIR, extract } = await serveLibrary();
+  const name = `${basename(DATA_DIR)}.stl`;
+  const archive = putFile(join(DATA_DIR, "a.zip"), zip({ [`left/${name}`]: "left", [`right/${name}`]: "right" }));
+  const paths: string[] = [];
+  for (const side of ["left", "right", "left", "right"]) {
+    const { tempPath } = await extract(`${archive}::${side}/${name}`);
+    expect(basename(tempPath)).toBe(name);
+    expect(readFileSync(tempPath, "utf8")).toBe(side);
+    paths.push(tempPath);
+  }
+  expect(paths.slice(2)).toEqual(paths.slice(0, 2));
+  expect(readFileSync(paths[0]!, "utf8")).toBe("left");
+  for (const path of paths) rmSync(path, { force: true });
+  expect(await extract(`${archive}::gone.stl`)).toEqual({ error: "Entry not found" });
+});
