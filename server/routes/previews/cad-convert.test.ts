@@ -22,7 +22,7 @@ async function serveLibrary() {
   };
 }
 
-const solid = (name: string) => readFileSync(new URL(`../../testing/solids/${name}`, import.meta.url));
+const solid = (name: string) => readFileSync(new URL(`../../../testing/solids/${name}`, import.meta.url));
 
 /** Positive when the triangles show their outer sides. */
 function volumeOf({ pos, idx }: MeshPart): number {
