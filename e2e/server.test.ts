@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync 
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { gzipSync } from "node:zlib";
-import { afterAll, beforeAll, describe, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { binaryStl } from "../testing/samples.ts";
 import { startPlivora } from "./plivora.ts";
 import { ask, type RawRequest } from "./raw-request.ts";
 
@@ -119,6 +120,14 @@ describe("a server by itself", () => {
       if (heard.includes(names.at(-1)!)) break;
     }
     expect(names.filter((name) => !heard.includes(name))).toEqual([]);
+  });
+
+  test("finds out the size of an uploaded model in the background", async () => {
+    const { id } = await askJson(`${plivora.address}/api/models`, { name: "Box" });
+    const asset = `${plivora.address}/api/models/${id}`;
+    await askJson(`${asset}/upload`, { filename: "box.stl", data: binaryStl().toString("base64") });
+    const analyzed = { analysis_status: "done", triangles: 4, dimensions: { x: expect.any(Number) } };
+    await vi.waitFor(async () => expect(await askJson(asset)).toMatchObject(analyzed), { timeout: 30_000 });
   });
 
   test("shows a web page of the library only as a document without rights", async () => {

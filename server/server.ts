@@ -6,7 +6,7 @@ import express, { type Express } from "express";
 import { createDesktopReadAuth, type DesktopBrowserSessions } from "./access/desktop-read-auth.ts";
 import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
 import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
-import { createPreviewScheduler } from "./assets/asset-pipeline.ts";
+import { createPreviewScheduler, setStatus } from "./assets/asset-pipeline.ts";
 import { createAssetServices } from "./assets/asset-services.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
 import { scheduleLibraryRepairs } from "./assets/maintenance/library-repairs.ts";
@@ -29,6 +29,7 @@ import { openLibrary } from "./db/library.ts";
 import { createSidecarWriter } from "./db/metadata-sidecar.ts";
 import { readWholeLibrary } from "./db/whole-library.ts";
 import { builtFolder } from "./files/built.ts";
+import { analyzeAndStore } from "./formats/asset-analyzer.ts";
 import { createFolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import { endInterruptedFolderImports } from "./imports/folder/folder-import-tasks.ts";
 import { createImportRetryRegistry } from "./imports/import-retry-registry.ts";
@@ -84,7 +85,7 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
   },
   Backup: startDailyBackup,
   LibraryRepairs: scheduleLibraryRepairs,
-  JobProcessor: ({ db, emitEvent }) => startJobProcessor({ db, emitEvent }).stop,
+  JobProcessor: startOwnJobs,
   ReanchorEngine: initReanchorEngine,
 };
 
@@ -249,6 +250,16 @@ function endInterruptedImports({ db, importRunStore, appLog }: RouteContext): vo
   if (cancelled + failed > 0) {
     appLog("warn", `Recovered import runs after restart: ${cancelled} cancelled, ${failed} failed.`);
   }
+}
+
+/** The queue lies below those who know what an analysis is, so it gets from here what to do. */
+function startOwnJobs({ db, emitEvent }: RouteContext): () => void {
+  return startJobProcessor({
+    db,
+    emitEvent,
+    analyzeFile: (file) => analyzeAndStore({ ...file, db }),
+    setAnalysisStatus: (modelId, status) => setStatus(db, "analysis_status", modelId, status),
+  }).stop;
 }
 
 function startDailyBackup({ backups }: RouteContext): () => void {

@@ -2,6 +2,7 @@ import { basename, extname } from "node:path";
 import type { Database } from "better-sqlite3";
 import { fileToMime, fileToType } from "../../common/asset-types.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
+import { addJob } from "../tasks/job-queue.ts";
 
 /** Makes a cover from a file; answers the cover's file name, or nothing when the file gives none. */
 export type RunPreviewPipeline = (request: {
@@ -66,10 +67,7 @@ export function addAnalysisJob({ db, modelId, filePath, ...known }: AnalysisRequ
   const filename = known.filename || filePath || "";
   const mimeType = known.mimeType || fileToMime(basename(filename));
   const assetType = known.assetType || fileToType(basename(filename));
-  db.prepare(`
-    INSERT INTO job_queue (type, modelId, status, payload, createdAt)
-    VALUES ('analyze_asset', ?, 'pending', ?, datetime('now'))
-  `).run(modelId, JSON.stringify({ modelId, filePath, filename, mimeType, assetType }));
+  addJob(db, { type: "analyze_asset", modelId, payload: { modelId, filePath, filename, mimeType, assetType } });
 }
 
 export function setStatus(

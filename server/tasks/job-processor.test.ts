@@ -1,17 +1,26 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { addAsset } from "../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { openTestLibrary } from "../../testing/library.ts";
-import { binaryStl } from "../../testing/samples.ts";
 import type { JobRow } from "./batch-task.ts";
 import { type JobProcessorOptions, selectEligiblePendingJob, startJobProcessor } from "./job-processor.ts";
 
 let db: Database;
+/** How the analyses of the assets stand. */
+let analyses: Record<string, string>;
+let services: JobProcessorOptions;
 
 beforeEach(() => {
   db = openTestLibrary();
+  analyses = {};
+  services = {
+    db,
+    analyzeFile: async ({ filePath }) => (filePath.endsWith(".stl") ? { format: "STL" } : { error: "unreadable" }),
+    setAnalysisStatus: (modelId, status) => {
+      analyses[modelId] = status;
+    },
+  };
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
 });
 
@@ -37,41 +46,40 @@ test("the most urgent job comes first, then the oldest; those of plug-ins that a
 });
 
 test("all waiting files are analyzed one after another, without a pause", async () => {
-  addAsset(db, { id: "good" });
-  addAsset(db, { id: "gone" });
-  const filePath = putFile(`${createTestFolder()}/a.stl`, binaryStl());
+  const folder = createTestFolder();
+  const filePath = putFile(`${folder}/a.stl`);
   const good = addJob({ payload: { modelId: "good", filePath, assetType: "3d_model" } });
+  const bad = addJob({ payload: { modelId: "bad", filePath: putFile(`${folder}/a.3mf`) } });
   const gone = addJob({ payload: { modelId: "gone", filePath: "/gone.stl" } });
   const damaged = addJob({ payload: "{" });
 
   const events = await runQueue();
   expect(readJob(good)).toMatchObject({ status: "done", error: null, progress: '{"done":1,"total":1,"percent":100}' });
-  expect(JSON.parse(readJob(good).result!)).toMatchObject({ format: "STL-Binary", triangles: 4 });
+  expect(readJob(good).result).toBe('{"format":"STL"}');
+  expect(readJob(bad)).toMatchObject({ status: "error", error: "unreadable", result: '{"error":"unreadable"}' });
   expect(readJob(gone)).toMatchObject({ status: "error", error: "file not found: /gone.stl" });
   expect(readJob(damaged)).toMatchObject({ status: "error", error: "file not found: (no path in payload)" });
-  expect(readAnalysisStatus("good")).toBe("done");
-  expect(readAnalysisStatus("gone")).toBe("error");
+  expect(analyses).toEqual({ good: "done", bad: "error", gone: "error" });
 
   const taskContract = "plivora.batch-tasks.v1";
   expect(events.slice(0, 4)).toEqual([
     ["job.progress", { jobId: good, status: "running", progress: { done: 0, total: null, percent: 0 }, taskContract }],
     ["job.progress", { jobId: good, status: "done", progress: { done: 1, total: 1, percent: 100 }, taskContract }],
     ["job.completed", { jobId: good, error: null, taskContract }],
-    ["asset.analyzed", { modelId: "good", assetType: "3d_model", format: "STL-Binary" }],
+    ["asset.analyzed", { modelId: "good", assetType: "3d_model", format: "STL" }],
   ]);
   expect(events).toContainEqual(["job.completed", { jobId: gone, error: "file not found", taskContract }]);
 });
 
 test("a job that is cancelled while it runs ends so, and its asset keeps what was found out", async () => {
-  addAsset(db, { id: "a" });
-  const filePath = putFile(`${createTestFolder()}/a.stl`, binaryStl());
+  const filePath = putFile(`${createTestFolder()}/a.stl`);
   const job = addJob({ payload: { modelId: "a", filePath } });
   const events = await runQueue({
     emitEvent: () =>
       db.exec("UPDATE job_queue SET status = 'cancel_requested', cancelRequested = 1 WHERE doneAt IS NULL"),
   });
   expect(readJob(job).status).toBe("cancelled");
-  expect(readAnalysisStatus("a")).toBe("done");
+  expect(analyses).toEqual({ a: "done" });
   expect(events.at(-1)?.[0]).toBe("asset.analyzed");
 });
 
@@ -114,10 +122,8 @@ test("jobs that the end of the program cut off run once more, and no third time"
     INSERT INTO task_leases (task_id, worker_id, lease_token, leased_at, expires_at, heartbeat_at)
     VALUES (${leased}, 'w', '', '', '', '');
   `);
-  addAsset(db, { id: "once", analysis_status: "processing" });
-  addAsset(db, { id: "twice", analysis_status: "processing" });
 
-  startJobProcessor({ db }).stop();
+  startJobProcessor(services).stop();
   expect([once, twice, unwanted, leased].map((id) => readJob(id).status)).toEqual([
     "pending",
     "error",
@@ -125,13 +131,35 @@ test("jobs that the end of the program cut off run once more, and no third time"
     "running",
   ]);
   expect(readJob(once).retries).toBe(1);
-  expect(readAnalysisStatus("once")).toBe("pending");
-  expect(readAnalysisStatus("twice")).toBe("error");
+  expect(analyses).toEqual({ once: "pending", twice: "error" });
+});
+
+test("a normal end of the program doesn't count against the job under way", async () => {
+  const filePath = putFile(`${createTestFolder()}/a.stl`);
+  const job = addJob({ retries: 1, payload: { modelId: "a", filePath } });
+  let finishAnalysis = () => {};
+  const analysis = new Promise<null>((done) => {
+    finishAnalysis = () => done(null);
+  });
+  const processor = startJobProcessor({ ...services, analyzeFile: () => analysis });
+  vi.advanceTimersByTime(2_000);
+  expect(readJob(job).status).toBe("running");
+  const unwanted = addJob({ status: "cancel_requested", cancelRequested: 1 });
+
+  processor.stop();
+  startJobProcessor(services).stop();
+  expect(readJob(job)).toMatchObject({ status: "pending", startedAt: null, retries: 1 });
+  expect(analyses).toEqual({ a: "pending" });
+  expect(readJob(unwanted).status).toBe("cancelled");
+
+  finishAnalysis();
+  await vi.waitFor(() => expect(readJob(job).status).toBe("done"));
+  await nextTurn();
 });
 
 test("a second start in the same process changes nothing, and its stop neither", async () => {
-  const first = startJobProcessor({ db });
-  startJobProcessor({ db }).stop();
+  const first = startJobProcessor(services);
+  startJobProcessor(services).stop();
   const job = addJob({});
   vi.advanceTimersByTime(2_000);
   expect(readJob(job).status).toBe("error");
@@ -143,7 +171,7 @@ test("a second start in the same process changes nothing, and its stop neither",
 async function runQueue({ emitEvent, ...options }: Partial<JobProcessorOptions> = {}): Promise<[string, unknown][]> {
   const events: [string, unknown][] = [];
   const processor = startJobProcessor({
-    db,
+    ...services,
     ...options,
     emitEvent: (type, actorType, actorId, payload) => {
       expect([actorType, actorId]).toEqual(["system", "job-processor"]);
@@ -172,8 +200,4 @@ function addJob({ payload = {}, ...columns }: Partial<Omit<JobRow, "payload">> &
 
 function readJob(id: number): JobRow {
   return db.prepare<[number], JobRow>("SELECT * FROM job_queue WHERE id = ?").get(id)!;
-}
-
-function readAnalysisStatus(assetId: string): unknown {
-  return db.prepare("SELECT analysis_status FROM models WHERE id = ?").pluck().get(assetId);
 }

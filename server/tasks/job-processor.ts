@@ -1,8 +1,8 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { JobRow } from "./batch-task.ts";
-import { recoverInterruptedJobs } from "./interrupted-jobs.ts";
-import { type JobServices, runJob } from "./job-runs.ts";
+import { recoverInterruptedJobs, releaseRunningJobs } from "./interrupted-jobs.ts";
+import { type JobServices, OWN_JOB_TYPES, runJob } from "./job-runs.ts";
 
 type IsPluginReleaseAllowed = (pluginId: string) => boolean;
 
@@ -26,11 +26,17 @@ export function startJobProcessor({ isPluginReleaseAllowed = () => false, ...ser
   console.log("[JobProcessor] Started — polling job_queue every 2 s");
   return { stop };
 
-  /** The job under way runs to its end. */
+  /** The job under way runs on while the process lives. */
   function stop(): void {
     if (timer !== ownTimer) return;
     clearInterval(ownTimer);
     timer = null;
+    try {
+      releaseRunningJobs(services);
+    } catch (error) {
+      // The program has to end all the same; the next start finds the job interrupted.
+      console.warn("[JobProcessor] The running job could not be put back:", (error as Error).message);
+    }
   }
 
   async function runPendingJobs(): Promise<void> {
@@ -54,12 +60,12 @@ export function startJobProcessor({ isPluginReleaseAllowed = () => false, ...ser
 
 /** The next job to run: the most urgent, and of these the oldest. */
 export function selectEligiblePendingJob(db: Database, isPluginReleaseAllowed: IsPluginReleaseAllowed): JobRow | null {
-  const pending = db.prepare<[], JobRow>(`
+  const pending = db.prepare<[string], JobRow>(`
     SELECT * FROM job_queue
-    WHERE type IN ('analyze_asset', 'distill_memory') AND status = 'pending'
+    WHERE type IN (SELECT value FROM json_each(?)) AND status = 'pending'
     ORDER BY priority DESC, id
   `);
-  for (const job of pending.iterate()) {
+  for (const job of pending.iterate(JSON.stringify(OWN_JOB_TYPES))) {
     if (job.actor_type !== "plugin" || isPluginReleaseAllowed(String(job.actor_id)) === true) return job;
   }
   return null;

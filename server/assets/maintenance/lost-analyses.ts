@@ -2,18 +2,19 @@ import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { findFileOfRow } from "../../files/asset-files.ts";
+import { listAssetsWithJob } from "../../tasks/job-queue.ts";
 import { addAnalysisJob } from "../asset-pipeline.ts";
 
 type PendingAsset = Pick<ModelRow, "id" | "folder" | "assetType"> & {
   /** Of its oldest downloaded file. */
   localName: string | null;
-  hasJob: number;
 };
 
 /** The assets that wait for an analysis which no job will ever make, and how to queue them again. */
 export function findLostAnalyses({ db, DIRS }: { db: Database; DIRS: { downloads: string } }) {
   const pending = listPending(db);
-  const lost = pending.filter(({ hasJob }) => !hasJob);
+  const withJob = listAssetsWithJob(db, "analyze_asset");
+  const lost = pending.filter(({ id }) => !withJob.has(id));
   const withFile = lost.filter(({ localName }) => localName);
   return {
     total: pending.length,
@@ -40,11 +41,7 @@ function listPending(db: Database): PendingAsset[] {
           WHERE modelId = models.id AND downloaded = 1
           ORDER BY addedAt
           LIMIT 1
-        ) AS localName,
-        EXISTS (
-          SELECT 1 FROM job_queue
-          WHERE modelId = models.id AND type = 'analyze_asset' AND status IN ('pending', 'processing', 'running')
-        ) AS hasJob
+        ) AS localName
       FROM models
       WHERE deleted = 0 AND analysis_status = 'pending'
       ORDER BY addedAt DESC

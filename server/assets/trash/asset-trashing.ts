@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
+import { cancelPendingJobs } from "../../tasks/job-queue.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 
 /** Moves an asset to the trash. Its files, cover, tags and collections stay, so that a restore finds them. */
@@ -26,13 +27,4 @@ export function trashAsset(
     pluginAudit: { operation: "DELETE_MODEL" },
     event: { type: "model.deleted", payload: { id, name } },
   });
-}
-
-/** Some kinds of jobs name their asset in the payload only. */
-function cancelPendingJobs(db: Database, modelId: string): void {
-  db.prepare(`
-    UPDATE job_queue SET status = 'cancelled'
-    WHERE status = 'pending'
-      AND @modelId IN (modelId, CASE WHEN json_valid(payload) THEN json_extract(payload, '$.modelId') END)
-  `).run({ modelId });
 }

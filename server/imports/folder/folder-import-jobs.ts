@@ -1,11 +1,11 @@
 import { resolve } from "node:path";
 import type { IMPORT_PLAN_CONTRACT, ImportPlan, ImportReceipt } from "../../../common/import-contracts.ts";
-import type { BATCH_TASK_CONTRACT } from "../../tasks/batch-task.ts";
+import type { BATCH_TASK_CONTRACT, TaskProgress } from "../../tasks/batch-task.ts";
 import type { FolderUnitResult } from "./folder-import-adapter.ts";
 import { comparablePath } from "./portable-path.ts";
 
 /** How far a folder import is, in units. */
-export interface FolderImportProgress {
+export interface FolderImportProgress extends TaskProgress {
   done: number;
   total: number;
   percent: number;

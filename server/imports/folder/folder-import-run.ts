@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
 import { createFileCopier } from "../../files/file-copy.ts";
+import { endJob, isJobCancelRequested, reportJob } from "../../tasks/job-queue.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
 import { type RootCollection, removeUnusedCollection } from "./folder-collection.ts";
@@ -14,7 +15,6 @@ import {
 } from "./folder-import-jobs.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import { type FolderOutcomes, summarizeFailedImport, summarizeFolderImport } from "./folder-import-summary.ts";
-import { createFolderImportTasks } from "./folder-import-tasks.ts";
 import { type FolderLibrary, importFolderUnit, type UnitImportContext } from "./folder-unit-import.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import type { ReportedRun } from "./reported-run.ts";
@@ -44,7 +44,6 @@ const cancelledByUser = () => Object.assign(new Error("Import cancelled"), { cod
 export async function runFolderImport(services: FolderImportServices, folderImport: FolderImport): Promise<void> {
   const { db, auditLog, emitEvent } = services;
   const { taskId, job, request, units, results, collection, run, claim, cancellation } = folderImport;
-  const tasks = createFolderImportTasks(db);
   const events = createFolderImportEvents(emitEvent, folderImport);
   try {
     await withRareCheckpoints(db, importUnits);
@@ -74,7 +73,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 
   function isCancelled(): boolean {
-    return cancellation.aborted || run.isCancelRequested() || tasks.isCancelRequested(taskId);
+    return cancellation.aborted || run.isCancelRequested() || isJobCancelRequested(db, taskId);
   }
 
   function reportProgress({ name }: FolderUnit, result: FolderUnitResult): void {
@@ -82,7 +81,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     job.done = job.progress.done;
     const writeProgress = db.transaction(() => {
       run.report(result, results.length);
-      tasks.report(taskId, job.progress);
+      reportJob(db, taskId, job.progress);
     });
     attempt(writeProgress);
     events.reportProgress(name, job.progress);
@@ -98,7 +97,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     auditLog(null, "SCAN_IMPORT", "models", null, null, counts);
     const status = wasCancelled ? "cancelled" : "done";
     const result = { ...summary, total: processed, cancelReason: receipt.cancelReason };
-    tasks.end(taskId, { status, result, error: null, progress: job.progress });
+    endJob(db, taskId, { status, result, error: null, progress: job.progress });
     Object.assign(job, summary, { status, finishedAt: Date.now() });
     claim.release();
     events.reportEnd(job, summary);
@@ -112,7 +111,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     const { imported, reused, ignored, review, failed, receipt } = summary;
     attempt(() => run.fail(failure, receipt));
     const result = { ...summary, total: results.length };
-    attempt(() => tasks.end(taskId, { status: "failed", result, error, progress: job.progress }));
+    attempt(() => endJob(db, taskId, { status: "failed", result, error, progress: job.progress }));
     Object.assign(job, summary, { status: "failed", error, processed: results.length });
     claim.release();
     auditLog(null, "SCAN_IMPORT", "models", null, null, { imported, reused, ignored, review, failed });

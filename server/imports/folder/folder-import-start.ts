@@ -19,7 +19,7 @@ import {
 import { type FolderClaim, type FolderImportJob, folderImportProgress } from "./folder-import-jobs.ts";
 import { type FolderImportRequest, readFolderImportRequest } from "./folder-import-request.ts";
 import { type FolderImportServices, runFolderImport } from "./folder-import-run.ts";
-import { createFolderImportTasks } from "./folder-import-tasks.ts";
+import { addFolderImportTask } from "./folder-import-tasks.ts";
 import { type FolderSurvey, type IgnoredUnit, scanImportFolder, surveyFolder } from "./folder-survey.ts";
 import { detectGroupingAmbiguity, type GroupingAmbiguity } from "./grouping-ambiguity.ts";
 import { reportToMixedRun, reportToOwnRun } from "./reported-run.ts";
@@ -163,7 +163,7 @@ function record(
     beginImportRun(importRunStore, plan, composite, retryOfRunId);
     const mode = isIncremental ? "incremental" : "full";
     const unitCount = survey.units.length;
-    const taskId = createFolderImportTasks(db).begin({ folderPath, mode, storageMode, jobId, plan, unitCount });
+    const taskId = addFolderImportTask(db, { folderPath, mode, storageMode, jobId, plan, unitCount });
     return { plan, collection, taskId };
   });
   return write();

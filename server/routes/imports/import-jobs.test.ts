@@ -3,14 +3,15 @@ import { openTestLibrary } from "../../../testing/library.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
 import { createFolderImportPlan } from "../../imports/folder/folder-import-adapter.ts";
 import { createFolderImportJobs, folderImportProgress } from "../../imports/folder/folder-import-jobs.ts";
-import { createFolderImportTasks, endInterruptedFolderImports } from "../../imports/folder/folder-import-tasks.ts";
+import { addFolderImportTask, endInterruptedFolderImports } from "../../imports/folder/folder-import-tasks.ts";
 import { createImportRunStore } from "../../imports/import-run-store.ts";
+import { isJobCancelRequested, requestJobCancel } from "../../tasks/job-queue.ts";
 import { registerImportJobRoutes } from "./import-jobs.ts";
 
 function beginTask(db: ReturnType<typeof openTestLibrary>, jobId: string) {
   const plan = createFolderImportPlan({ planId: jobId, items: [{ name: "A" }, { name: "B" }] });
   const request = { folderPath: "/in", mode: "full", storageMode: "copy", jobId, plan, unitCount: 2 };
-  return { plan, taskId: createFolderImportTasks(db).begin(request) };
+  return { plan, taskId: addFolderImportTask(db, request) };
 }
 
 async function startJobs() {
@@ -67,7 +68,7 @@ test("a job is followed and cancelled once, and its run, its task and everyone e
   expect((await ask("job/cancel", "POST")).body).toEqual({ ok: true, status: "cancelling", alreadyRequested: true });
   expect(isStopped).toBe(true);
   expect(importRunStore.isCancelRequested("job")).toBe(true);
-  expect(createFolderImportTasks(db).isCancelRequested(taskId)).toBe(true);
+  expect(isJobCancelRequested(db, taskId)).toBe(true);
   const payload = { jobId: "job", taskId, taskContract: "plivora.batch-tasks.v1" };
   expect(events).toEqual([["job.cancel_requested", payload]]);
 
@@ -84,9 +85,8 @@ test("a job is followed and cancelled once, and its run, its task and everyone e
 
 test("jobs that the previous process left are over, and cancelled ones stay cancelled", () => {
   const db = openTestLibrary();
-  const tasks = createFolderImportTasks(db);
   const [running, cancelled, summed] = ["a", "b", "c"].map((jobId) => beginTask(db, jobId).taskId);
-  for (const taskId of [cancelled!, summed!]) tasks.requestCancel(taskId);
+  for (const taskId of [cancelled!, summed!]) requestJobCancel(db, taskId);
   db.prepare("UPDATE job_queue SET result = '{\"imported\":1}' WHERE id = ?").run(summed);
   db.exec("INSERT INTO job_queue (type, status) VALUES ('analyze_asset', 'running')");
   endInterruptedFolderImports(db);

@@ -1,14 +1,13 @@
 import type { Express } from "express";
-import { createFolderImportTasks } from "../../imports/folder/folder-import-tasks.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { BATCH_TASK_CONTRACT, isTerminalTaskStatus } from "../../tasks/batch-task.ts";
+import { requestJobCancel } from "../../tasks/job-queue.ts";
 
 type Context = Pick<RouteContext, "db" | "localOnly" | "emitEvent" | "importRunStore" | "folderImportJobs">;
 
 /** How the page and the desktop shell follow a folder import and stop it. */
 export function registerImportJobRoutes(app: Express, ctx: Context): void {
   const { db, localOnly, emitEvent, importRunStore, folderImportJobs } = ctx;
-  const tasks = createFolderImportTasks(db);
 
   app.get("/api/jobs/:id", localOnly, (req, res) => {
     const job = folderImportJobs.get(req.params.id as string);
@@ -31,7 +30,7 @@ export function registerImportJobRoutes(app: Express, ctx: Context): void {
       job.status = "cancelling";
       // The run stops by its own flag; its other records may lag behind.
       attempt(() => importRunStore.requestCancel(jobId));
-      if (taskId !== null) attempt(() => tasks.requestCancel(taskId));
+      if (taskId !== null) attempt(() => requestJobCancel(db, taskId));
       const payload = { jobId, taskId, taskContract: BATCH_TASK_CONTRACT };
       emitEvent("job.cancel_requested", "user", "local", payload);
       res.status(202).json({ ok: true, status: "cancelling", taskId });

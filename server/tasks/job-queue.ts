@@ -1,0 +1,85 @@
+import type { Database } from "better-sqlite3";
+import type { JobRow, TaskProgress } from "./batch-task.ts";
+
+interface NewJob {
+  type: string;
+  /** The asset that it is about. */
+  modelId?: string;
+  payload: unknown;
+  /** Whoever does the work itself adds the job as running, so that nobody else takes it. */
+  status?: "pending" | "running";
+  progress?: TaskProgress;
+}
+
+export interface JobEnd {
+  status: "done" | "failed" | "error" | "cancelled";
+  error: string | null;
+  /** Without one the job keeps what it has. */
+  result?: unknown;
+  progress: TaskProgress;
+}
+
+/** Puts a job into the queue and answers its id. */
+export function addJob(db: Database, { type, modelId, payload, status = "pending", progress }: NewJob): number {
+  const { lastInsertRowid } = db
+    .prepare(`
+      INSERT INTO job_queue (type, modelId, status, payload, progress)
+      VALUES (?, ?, ?, ?, ?)
+    `)
+    .run(type, modelId, status, JSON.stringify(payload), JSON.stringify(progress));
+  return Number(lastInsertRowid);
+}
+
+export function reportJob(db: Database, id: number, progress: TaskProgress): void {
+  db.prepare("UPDATE job_queue SET progress = ? WHERE id = ?").run(JSON.stringify(progress), id);
+}
+
+/** Asks whoever runs the job to end it. */
+export function requestJobCancel(db: Database, id: number): void {
+  db.prepare("UPDATE job_queue SET status = 'cancel_requested', cancelRequested = 1 WHERE id = ?").run(id);
+}
+
+export function isJobCancelRequested(db: Database, id: number): boolean {
+  return Boolean(db.prepare("SELECT cancelRequested FROM job_queue WHERE id = ?").pluck().get(id));
+}
+
+export function endJob(db: Database, id: number, { status, error, result, progress }: JobEnd): void {
+  db.prepare(`
+    UPDATE job_queue
+    SET status = ?, doneAt = datetime('now'), error = ?, result = coalesce(?, result), progress = ?
+    WHERE id = ?
+  `).run(status, error, JSON.stringify(result), JSON.stringify(progress), id);
+}
+
+/** Cancels the waiting jobs of an asset. Some kinds of jobs name theirs in the payload only. */
+export function cancelPendingJobs(db: Database, modelId: string): void {
+  db.prepare(`
+    UPDATE job_queue SET status = 'cancelled'
+    WHERE status = 'pending'
+      AND @modelId IN (modelId, CASE WHEN json_valid(payload) THEN json_extract(payload, '$.modelId') END)
+  `).run({ modelId });
+}
+
+/** The ids of the assets for which a job of that type waits or runs. */
+export function listAssetsWithJob(db: Database, type: string): Set<string> {
+  const jobs = db.prepare<[string], string>(`
+    SELECT modelId FROM job_queue
+    WHERE type = ? AND status IN ('pending', 'processing', 'running') AND modelId IS NOT NULL
+  `);
+  return new Set(jobs.pluck().all(type));
+}
+
+/**
+ * The jobs that are under way. At the start of the program these are the ones in whose middle it ended before. Those that
+ * a worker has leased are the worker's, and left out.
+ */
+export function listRunningJobs(db: Database, types: readonly string[]): JobRow[] {
+  return db
+    .prepare<[string], JobRow>(`
+      SELECT * FROM job_queue
+      WHERE type IN (SELECT value FROM json_each(?))
+        AND status IN ('running', 'cancel_requested')
+        AND id NOT IN (SELECT task_id FROM task_leases)
+    `)
+    .all(JSON.stringify(types));
+}
