@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterAll, onTestFinished } from "vitest";
+import { afterUse } from "./after-use.ts";
 
 /** An empty folder that is removed after the test, or after the file's last one when it was made outside of a test. */
 export function createTestFolder(): string {
@@ -29,12 +29,4 @@ export function putFile(path: string, content: string | Uint8Array = "content"):
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, content);
   return path;
-}
-
-function afterUse(remove: () => void): void {
-  try {
-    onTestFinished(remove);
-  } catch {
-    afterAll(remove);
-  }
 }

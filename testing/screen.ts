@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { createInterface } from "node:readline";
+import { setEnvironment } from "./environment.ts";
 
 /** A screen that nobody sees, with a window manager; programs started from now on use it. Answers how to take it away. */
 export async function openTestScreen(): Promise<() => Promise<void>> {
@@ -8,15 +9,13 @@ export async function openTestScreen(): Promise<() => Promise<void>> {
     stdio: ["ignore", "pipe", "ignore"],
   });
   const [number] = await once(createInterface({ input: server.stdout }), "line");
-  const before = process.env.DISPLAY;
-  process.env.DISPLAY = `:${number}`;
+  const restoreEnvironment = setEnvironment({ DISPLAY: `:${number}` });
   const manager = spawn("openbox", { stdio: "ignore" });
   await once(manager, "spawn");
   return async () => {
     await end(manager);
     await end(server);
-    if (before === undefined) delete process.env.DISPLAY;
-    else process.env.DISPLAY = before;
+    restoreEnvironment();
   };
 }
 

@@ -2,13 +2,13 @@ import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import express, { type Express } from "express";
-import { onTestFinished } from "vitest";
+import { afterUse } from "./after-use.ts";
 
-/** Serves until the test ends; answers the address. */
+/** Serves until the test ends, or the file's last one when it is called outside of a test; answers the address. */
 export async function serve(listener: RequestListener): Promise<string> {
   const server = createServer(listener);
   await once(server.listen(0, "127.0.0.1"), "listening");
-  onTestFinished(() => {
+  afterUse(() => {
     server.close();
     server.closeAllConnections();
   });

@@ -1,0 +1,39 @@
+import { chmodSync } from "node:fs";
+import { join } from "node:path";
+import tls from "node:tls";
+import type { CertificateAuthority } from "./certificates.ts";
+import { setEnvironment } from "./environment.ts";
+import { createTestFolder, putFile } from "./folders.ts";
+import "./outside-route.mjs";
+
+/**
+ * Leads what this process, and whatever it starts from now on, sends to outside hosts to a port of this machine instead;
+ * answers how to end that.
+ */
+export function leadOutsideTo(port: number, authority: CertificateAuthority): () => void {
+  const { NODE_OPTIONS = "", CHROMIUM_PATH } = process.env;
+  const restoreEnvironment = setEnvironment({
+    PLIVORA_OUTSIDE_PORT: String(port),
+    HTTP_PROXY: "", // the developer's own proxy has no part in it
+    HTTPS_PROXY: "",
+    NODE_OPTIONS: `${NODE_OPTIONS} --import=${new URL("outside-route.mjs", import.meta.url)}`,
+    NODE_EXTRA_CA_CERTS: putFile(join(createTestFolder(), "authority.pem"), authority.certificate),
+    ...(CHROMIUM_PATH && { CHROMIUM_PATH: wrapBrowser(CHROMIUM_PATH, port, authority) }),
+  });
+  // Node reads NODE_EXTRA_CA_CERTS only when it starts, so this process has to be told otherwise.
+  const { createSecureContext } = tls;
+  tls.createSecureContext = (options) => createSecureContext({ ca: authority.certificate, ...options });
+  return () => {
+    restoreEnvironment();
+    tls.createSecureContext = createSecureContext;
+  };
+}
+
+/** A browser doesn't look at Node's settings, and who starts it needn't know its own. */
+function wrapBrowser(browser: string, port: number, { keyDigest }: CertificateAuthority): string {
+  const resolving = `--host-resolver-rules="MAP * 127.0.0.1:${port}, EXCLUDE 127.0.0.1, EXCLUDE localhost"`;
+  const trusting = `--ignore-certificate-errors-spki-list=${keyDigest}`;
+  const wrapper = join(createTestFolder(), "chromium");
+  chmodSync(putFile(wrapper, `#!/bin/sh\nexec "${browser}" ${resolving} ${trusting} "$@"\n`), 0o755);
+  return wrapper;
+}
