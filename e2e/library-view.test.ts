@@ -40,6 +40,26 @@ test("the end of the list brings the rest, and a refresh takes the reader nowher
   expect(problems).toEqual([]);
 });
 
+test("both halves of a double click belong to one card, though the first one moves the cards", async () => {
+  // The second half lands on a neighbour, and then on the panel.
+  for (const name of ["Asset 513", "Asset 515"]) {
+    const { x, y, width } = (await card(name).boundingBox())!;
+    await page.mouse.move(x + width / 2, y + 20);
+    await click(1);
+    await page.locator("#detail-name", { hasText: name }).waitFor();
+    await click(2);
+    await page.locator("#fg-title", { hasText: name }).waitFor();
+    expect(await page.locator("#right-panel").isVisible()).toBe(false);
+    await page.getByRole("button", { name: "Back" }).click();
+  }
+  expect(problems).toEqual([]);
+
+  async function click(clickCount: number) {
+    await page.mouse.down({ clickCount });
+    await page.mouse.up({ clickCount });
+  }
+});
+
 test("cards are dragged into projects, into the trash, and into an order of one's own", async () => {
   await card("Asset 519").dragTo(page.getByRole("button", { name: "Workshop" }));
   await page.getByText('Moved into "Workshop"').waitFor();

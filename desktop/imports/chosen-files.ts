@@ -1,15 +1,8 @@
 import { stat } from "node:fs/promises";
 import { extname, resolve } from "node:path";
 import { EXT_MAP } from "../../common/asset-types.ts";
+import type { ChosenFile } from "../../common/desktop-records.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
-
-/** A file that the user has dropped or picked, as it lies on the disk. */
-export interface ChosenFile {
-  path: string;
-  /** As the page shows it. */
-  name: string;
-  size: number;
-}
 
 const MAX_FILES = 10_000;
 /** Programs, which no library needs, and packages, which have an import of their own. */

@@ -1,6 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { mkdtemp } from "node:fs/promises";
 import { join } from "node:path";
+import type {
+  DesktopAnswer,
+  LocalFileImportProgress,
+  LocalFileImportResult,
+  PreparedLocalFileImport,
+} from "../../common/desktop-records.ts";
 import type { UnknownRecord } from "../../common/exact-record.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
 import type { StartedFolderImport } from "../../server/imports/folder/folder-import-start.ts";
@@ -68,7 +74,7 @@ export function setupLocalFileImportIPC({
   );
   messages.onRequest("cancel-local-file-import", ({ page }, id) => cancel(page, String(id)));
 
-  async function prepare(page: PageHandle, request: LocalImportRequest) {
+  async function prepare(page: PageHandle, request: LocalImportRequest): Promise<PreparedLocalFileImport> {
     const { operationId } = request;
     if (preparations.has(operationId)) throw invalidOperation();
     const cancellation = new AbortController();
@@ -80,7 +86,11 @@ export function setupLocalFileImportIPC({
     }
   }
 
-  async function prepareTicket(page: PageHandle, request: LocalImportRequest, signal: AbortSignal) {
+  async function prepareTicket(
+    page: PageHandle,
+    request: LocalImportRequest,
+    signal: AbortSignal,
+  ): Promise<PreparedLocalFileImport> {
     const { operationId, collectionId } = request;
     const { temp } = platform.app.folders;
     const files = await examineChosenFiles(request.files);
@@ -110,8 +120,9 @@ export function setupLocalFileImportIPC({
       throw error;
     }
 
-    function tellProgress(progress: object): void {
-      page.send("local-file-import-progress", { operationId, totalBytes, totalFiles, ...progress });
+    function tellProgress(progress: Omit<LocalFileImportProgress, "operationId" | "totalBytes" | "totalFiles">): void {
+      const whole: LocalFileImportProgress = { operationId, totalBytes, totalFiles, ...progress };
+      page.send("local-file-import-progress", whole);
     }
   }
 
@@ -125,7 +136,7 @@ export function setupLocalFileImportIPC({
     return ticketId;
   }
 
-  async function execute(page: PageHandle, ticketId: string, context: UnknownRecord) {
+  async function execute(page: PageHandle, ticketId: string, context: UnknownRecord): Promise<LocalFileImportResult> {
     const ticket = tickets.get(ticketId);
     if (ticket?.page !== page) {
       if (ticket?.state === "prepared") await discard(ticket);
@@ -139,7 +150,7 @@ export function setupLocalFileImportIPC({
     }
   }
 
-  async function run(ticket: LocalImportTicket, context: UnknownRecord) {
+  async function run(ticket: LocalImportTicket, context: UnknownRecord): Promise<LocalFileImportResult> {
     const { jobId, taskId } = await startJob(ticket, context);
     ticket.jobId = jobId;
     if (ticket.isCancelled) await cancelJob(jobId); // the user didn't wait for the server's answer
@@ -168,7 +179,7 @@ export function setupLocalFileImportIPC({
     await localApiJson("PATCH", `/api/models/${encodeURIComponent(firstId)}`, description);
   }
 
-  async function cancel(page: PageHandle, id: string) {
+  async function cancel(page: PageHandle, id: string): Promise<DesktopAnswer & { phase?: string }> {
     const preparation = preparations.get(id);
     if (preparation?.page === page) {
       preparation.cancellation.abort();

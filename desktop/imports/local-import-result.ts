@@ -1,20 +1,8 @@
+import type { LocalFileImportResult } from "../../common/desktop-records.ts";
 import type { FolderImportJob } from "../../server/imports/folder/folder-import-jobs.ts";
 
-/** What the page learns of an import. The counts are of units. */
-export interface LocalImportResult {
-  /** The import goes on, and nothing is known of its end. */
-  pending?: true;
-  ok: number;
-  duplicate: number;
-  review: number;
-  failed: number;
-  ignored: number;
-  cancelled: boolean;
-  /** The ids of new assets. */
-  firstId: string | null;
-  importedIds: string[];
-  receipt: FolderImportJob["receipt"] | null;
-}
+/** What the page learns of an import, beside its job. */
+export type LocalImportResult = Omit<LocalFileImportResult, "jobId" | "taskId">;
 
 export function toLocalImportResult(job: FolderImportJob): LocalImportResult {
   const { imported = 0, reused = 0, review = 0, failed = 0, ignored = 0, files = [], receipt = null } = job;

@@ -1,21 +1,13 @@
 import { mkdir } from "node:fs/promises";
 import { join, parse } from "node:path";
+import type { ChosenFile, LocalFileImportProgress } from "../../common/desktop-records.ts";
 import { freeNameWithNumber } from "../../server/files/free-name.ts";
-import type { ChosenFile } from "./chosen-files.ts";
 import { copiedPercent } from "./copied-percent.ts";
 import type { LocalImportRequest } from "./local-import-request.ts";
 import { copyLocalImportFile, preparationCancelled } from "./staging.ts";
 import { safeImportTicketName } from "./staging-name.ts";
 
-interface StagingProgress {
-  /** The file that is being copied. */
-  filename: string;
-  /** Of all files. */
-  bytes: number;
-  percent: number;
-  /** Those that are done. */
-  files: number;
-}
+type StagingProgress = Pick<LocalFileImportProgress, "filename" | "bytes" | "files" | "percent">;
 
 /** A new collection is named after the folder that is imported. */
 const IMPORT_FOLDER = "Imported files";

@@ -8,7 +8,7 @@
   type SyncChannel = import("../channels.d.ts").SyncChannel;
   type PageMessage = import("../channels.d.ts").PageMessage;
   type Callback = (data: unknown) => void;
-  type FileEntry = { path: string; name: string; size: number };
+  type ChosenFile = import("../../common/desktop-records.ts").ChosenFile;
 
   const { pathsForFiles, publish } = desktopToolkit;
 
@@ -143,7 +143,7 @@
     };
   }
 
-  function fileEntries(files: File[]): FileEntry[] {
+  function fileEntries(files: File[]): ChosenFile[] {
     const paths = pathsForFiles(files);
     return files.map(({ name, size }, index) => ({
       path: paths[index] ?? "",

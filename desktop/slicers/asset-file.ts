@@ -1,4 +1,5 @@
 import { relative } from "node:path";
+import type { AssetFileReference } from "../../common/desktop-records.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import type { AssetRecord } from "../../server/db/asset-record.ts";
 import { findOwnFile } from "../../server/files/asset-files.ts";
@@ -7,12 +8,6 @@ import type { TargetPurpose } from "../file-grants.ts";
 import type { Sender } from "../toolkit/platform.ts";
 
 export type AssetFileContext = Pick<DesktopContext, "grants" | "folders" | "isTrustedAppRenderer" | "localApiJson">;
-
-/** A downloaded file of an asset. The page uses it wherever it can: it then names no path. */
-interface AssetFileReference {
-  assetId: string;
-  localName: string;
-}
 
 const MODEL_NAME = /\.(stl|3mf|obj|step|stp)$/i;
 const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;

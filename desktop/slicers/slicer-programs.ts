@@ -1,12 +1,7 @@
 import { lstatSync, realpathSync } from "node:fs";
+import type { Slicer } from "../../common/desktop-records.ts";
 import { startProgram } from "../../server/core/outside-programs.ts";
 import { isSameDesktopPath } from "../desktop-targets.ts";
-
-interface Slicer {
-  name: string;
-  /** The program's path. */
-  exe: string;
-}
 
 /** Where the installers of known slicers put them. */
 export const SLICER_CANDIDATES: readonly Slicer[] = [

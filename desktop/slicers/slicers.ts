@@ -1,3 +1,4 @@
+import type { DesktopAnswer } from "../../common/desktop-records.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import type { DesktopContext } from "../desktop-context.ts";
 import type { TargetPurpose } from "../file-grants.ts";
@@ -6,12 +7,11 @@ import { type AssetFileContext, authorizeAssetFile } from "./asset-file.ts";
 import { isInstalled, openInSlicer, SLICER_CANDIDATES } from "./slicer-programs.ts";
 
 type Context = AssetFileContext & Pick<DesktopContext, "platform" | "messages" | "mt">;
-type Answer = { ok: true } | { ok: false; error: string };
 
 /** Takes the library's files on into other programs: the system's own for the file, a slicer, or the file manager. */
 export function setupSlicerIPC(context: Context, candidates = SLICER_CANDIDATES): void {
   const { platform, messages, mt } = context;
-  const denied = (): Answer => ({ ok: false, error: mt("targetDenied") });
+  const denied = (): DesktopAnswer => ({ ok: false, error: mt("targetDenied") });
 
   messages.onRequest("open-in-slicer", (from, target) => use(from, target, "model", platform.shell.openPath));
   messages.onRequest("detect-slicers", () => candidates.filter(isInstalled));
@@ -31,7 +31,7 @@ export function setupSlicerIPC(context: Context, candidates = SLICER_CANDIDATES)
     target: unknown,
     purpose: TargetPurpose,
     open: (path: string) => Promise<void>,
-  ): Promise<Answer> {
+  ): Promise<DesktopAnswer> {
     const path = await authorizeAssetFile(from, target, purpose, context);
     if (!path) return denied();
     try {

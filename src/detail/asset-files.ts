@@ -45,6 +45,13 @@ export function fileKey({ downloaded, localName, archivePath }: AssetFileEntry):
   return (downloaded && localName) || archivePath || "";
 }
 
+/** The pictures that an asset has beside its files. */
+export function ownPictureNames({ images = [] }: Asset): string[] {
+  const nameOf = (image: (typeof images)[number]) =>
+    typeof image === "string" ? image : image?.url || image?.localPath || image?.name;
+  return images.flatMap((image) => nameOf(image) || []);
+}
+
 /** Null for a file that hasn't been downloaded yet. */
 export function filePreviewUrl(asset: Asset, file: AssetFileEntry): string | null {
   if (isLocalFile(file)) return downloadFileUrl(asset, file.localName);

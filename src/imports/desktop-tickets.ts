@@ -1,16 +1,12 @@
-import { desktopBridge, type ImportExecutionContext } from "../shell/desktop-bridge.ts";
+import type { ImportExecutionContext, LocalFileImportOptions } from "../../common/desktop-records.ts";
+import { desktopBridge } from "../shell/desktop-bridge.ts";
 import { translate } from "../shell/i18n.ts";
 
 /**
  * The desktop copies chosen files aside, looks what an import would do, and gives a ticket that runs it once. Without a
  * desktop there is no ticket: `prepareLocalImport` and `requestProductPackTicket` then answer null.
  */
-export interface LocalImportOptions {
-  mode?: "attach" | "separate";
-  name?: string;
-  tags?: string[];
-  collectionId?: string | null;
-}
+export type LocalImportOptions = Omit<LocalFileImportOptions, "operationId">;
 
 const localOperations = createOperations("import", cancelLocalImport);
 const productPackOperations = createOperations("productpack", cancelProductPackTicket);

@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { WatchFolder } from "../shell/desktop-bridge.ts";
+import type { WatchFolder } from "../../common/desktop-records.ts";
 import { installDesktopBridge } from "../shell/desktop-bridge-stand-in.ts";
 import { openImportPage, textOf } from "./import-page-stand-in.ts";
 import { initWatchFolders, openWatchFolders } from "./watch-folders.ts";

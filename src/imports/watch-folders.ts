@@ -1,5 +1,6 @@
+import type { WatchFolder } from "../../common/desktop-records.ts";
 import { formatDateTime } from "../shell/date-texts.ts";
-import { desktopBridge, type WatchFolder } from "../shell/desktop-bridge.ts";
+import { desktopBridge } from "../shell/desktop-bridge.ts";
 import { confirmDialog } from "../shell/dialogs.ts";
 import { byId, el } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";

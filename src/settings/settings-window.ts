@@ -1,4 +1,4 @@
-import { hideBrowserViewForDialog } from "../browser/browser-workspace-visibility.ts";
+import { hideBrowserViewForDialog } from "../shell/browser-workspace-visibility.ts";
 import { byId } from "../shell/element.ts";
 import { type TextKey, translate } from "../shell/i18n.ts";
 import { createPageDialog } from "../shell/page-dialog.ts";

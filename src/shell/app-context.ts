@@ -13,7 +13,8 @@ export type ViewName = "library" | "__browser__" | "timeline";
 export interface SharedState {
   /** The loaded assets of the library. */
   getModels(): Asset[];
-  setModels(models: Asset[]): void;
+  /** The counts are those of all assets that the server would list. */
+  setModels(models: Asset[], counts?: { total: number; pages: number }): void;
   getCollections(): Collection[];
   setCollections(collections: Collection[]): void;
   getTrashModels(): Asset[];

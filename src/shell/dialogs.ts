@@ -1,6 +1,6 @@
 import { oneAtATime } from "../../common/one-at-a-time.ts";
-import { hideBrowserViewForDialog } from "../browser/browser-workspace-visibility.ts";
 import { releaseFocus, trapFocus } from "./a11y.ts";
+import { hideBrowserViewForDialog } from "./browser-workspace-visibility.ts";
 import { el } from "./element.ts";
 import { translate } from "./i18n.ts";
 

@@ -26,7 +26,8 @@ export interface Asset {
   groupId?: string | null;
   groupName?: string | null;
   files?: AssetFileEntry[];
-  images?: string[];
+  /** Older imports kept a record for each picture, newer ones its name. */
+  images?: (string | { url?: string; localPath?: string; name?: string })[];
   /** Millimetres. */
   dimensions?: Dimensions | null;
   health?: AssetHealth | null;

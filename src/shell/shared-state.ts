@@ -1,35 +1,27 @@
 import type { LibraryStats } from "../../common/library-figures.ts";
 import type { ActionAliases, AppContext, SharedActions, SharedState } from "./app-context.ts";
-import { standBy } from "./app-context.ts";
 import { byId } from "./element.ts";
-import type { Asset, Collection } from "./library-records.ts";
 import { readStoredJson } from "./page-storage.ts";
 import type { LibraryStore } from "./store.ts";
 
 const MAX_HISTORY = 200;
 
 /** Joins the shared state and what the modules offer one another into the record that the initialisers are handed. */
-export function createAppContext(store: LibraryStore, actions: Partial<SharedActions>): AppContext {
-  const known = { ...standBy, ...actions };
+export function createAppContext(store: LibraryStore, actions: SharedActions): AppContext {
   const aliases: ActionAliases = {
-    refreshLibrary: known.fetchModels,
-    onCoverDone: known.fetchModels,
-    reopenDetail: known.openDetail,
-    getSortedFiltered: known.sortedFiltered,
+    refreshLibrary: actions.fetchModels,
+    onCoverDone: actions.fetchModels,
+    reopenDetail: actions.openDetail,
+    getSortedFiltered: actions.sortedFiltered,
   };
-  return { ...known, ...aliases, ...createSharedState(store) };
+  return { ...actions, ...aliases, ...createSharedState(store) };
 }
 
 /** What the library store doesn't keep is kept here, and reached by these accessors only. */
 function createSharedState(store: LibraryStore): SharedState {
   const state = {
-    models: [] as Asset[],
-    collections: [] as Collection[],
-    trashModels: [] as Asset[],
     currentModelId: null as string | null,
     browseHistory: storedHistory(),
-    serverTotal: 0,
-    serverPages: 1,
     serverStats: null as LibraryStats | null,
     scopeSummary: { assets: 0, files: 0 },
     historyCount: null as number | null,
@@ -41,21 +33,10 @@ function createSharedState(store: LibraryStore): SharedState {
       state[name] = value;
     };
   return {
-    getModels: () => state.models,
-    setModels: setter("models"),
-    getCollections: () => state.collections,
-    setCollections: setter("collections"),
-    getTrashModels: () => state.trashModels,
-    setTrashModels: setter("trashModels"),
-    getTrashLength: () => state.trashModels.length,
     getCurrentModelId: () => state.currentModelId,
     setCurrentModelId: setter("currentModelId"),
     getBrowseHistory: () => state.browseHistory,
     setBrowseHistory: setter("browseHistory"),
-    getServerTotal: () => state.serverTotal,
-    setServerTotal: setter("serverTotal"),
-    getServerPages: () => state.serverPages,
-    setServerPages: setter("serverPages"),
     getServerStats: () => state.serverStats,
     setServerStats: setter("serverStats"),
     getScopeSummary: () => state.scopeSummary,
@@ -65,6 +46,23 @@ function createSharedState(store: LibraryStore): SharedState {
     getLastClickedId: () => state.lastClickedId,
     setLastClickedId: setter("lastClickedId"),
 
+    getModels: () => store.models,
+    setModels: (models, counts) => store.setModels(models, counts),
+    getCollections: () => store.collections,
+    setCollections: (collections) => store.setCollections(collections),
+    getTrashModels: () => store.trashModels,
+    setTrashModels: (models) => {
+      store.trashModels = models;
+    },
+    getTrashLength: () => store.trashModels.length,
+    getServerTotal: () => store.serverTotal,
+    setServerTotal: (total) => {
+      store.serverTotal = total;
+    },
+    getServerPages: () => store.serverPages,
+    setServerPages: (pages) => {
+      store.serverPages = pages;
+    },
     getFilterState: () => store.filters,
     getCurrentPage: () => store.filters.page,
     setCurrentPage: (page) => store.setFilter({ page }, { resetPage: false }),

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { basename, dirname, join, resolve } from "node:path";
+import type { WatchFolder } from "../../../common/desktop-records.ts";
 import { comparablePath } from "../folder/portable-path.ts";
 import { chooseWatchFolder } from "./watch-folder-choice.ts";
 import {
@@ -10,7 +11,6 @@ import {
   type WatchInventory,
 } from "./watch-inventory.ts";
 import {
-  type PublicWatchFolder,
   readWatchedFolders,
   restingStatus,
   toPublicWatchFolder,
@@ -20,7 +20,7 @@ import {
 
 /** The new and changed files of one folder. The three lists have the same order. */
 export interface WatchFolderBatch {
-  folder: PublicWatchFolder;
+  folder: WatchFolder;
   rootPath: string;
   relativePaths: string[];
   absolutePaths: string[];
@@ -41,7 +41,7 @@ interface WatchFolderOptions {
   /** Imports a batch. When it fails, it gets the same files again at the next poll. */
   onBatch: (batch: WatchFolderBatch) => Promise<WatchBatchResult>;
   /** Learns of every change that a user can see. */
-  onStateChange?: (folders: PublicWatchFolder[]) => void;
+  onStateChange?: (folders: WatchFolder[]) => void;
   intervalMs?: number;
   maximumFiles?: number;
 }
@@ -87,7 +87,7 @@ export function createWatchFolderService({
   let timer: NodeJS.Timeout | undefined;
   return { add, list, poll, remove, setPaused, start, stop };
 
-  function list(): PublicWatchFolder[] {
+  function list(): WatchFolder[] {
     return watches.map(({ folder }) => toPublicWatchFolder(folder));
   }
 
@@ -95,7 +95,7 @@ export function createWatchFolderService({
   async function add(
     path: string,
     { collectionId = null }: { collectionId?: string | null } = {},
-  ): Promise<PublicWatchFolder> {
+  ): Promise<WatchFolder> {
     const rootPath = await chooseWatchFolder(path);
     const known = watches.find(({ folder }) => comparablePath(folder.rootPath) === comparablePath(rootPath));
     if (known) return toPublicWatchFolder(known.folder);
@@ -124,7 +124,7 @@ export function createWatchFolderService({
     return true;
   }
 
-  function setPaused(id: string, paused: boolean): PublicWatchFolder | null {
+  function setPaused(id: string, paused: boolean): WatchFolder | null {
     const watch = watches.find(({ folder }) => folder.id === id);
     if (!watch) return null;
     Object.assign(watch.folder, { paused, status: restingStatus({ paused }), lastError: null });

@@ -1,33 +1,17 @@
 import { mkdirSync } from "node:fs";
 import { dirname } from "node:path";
+import type { WatchFolder } from "../../../common/desktop-records.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { readJsonFile, writeJsonFile } from "../../files/json-file.ts";
 import type { FileState, WatchInventory } from "./watch-inventory.ts";
 
-type WatchStatus = "watching" | "settling" | "importing" | "paused" | "error";
-
-/** What the page gets to see of a watched folder: not where it lies. */
-export interface PublicWatchFolder {
-  /** Names the folder in every operation. */
-  id: string;
-  displayName: string;
-  /** Null until the first import has told which collection it used. */
-  collectionId: string | null;
-  paused: boolean;
-  status: WatchStatus;
-  lastRunId: string | null;
-  lastImportedAt: string | null;
-  lastError: string | null;
-  createdAt: string;
-}
-
-export interface WatchedFolder extends PublicWatchFolder {
+export interface WatchedFolder extends WatchFolder {
   /** What was there at the last import; null before the first one. */
   snapshot: WatchInventory | null;
   rootPath: string;
 }
 
-export function toPublicWatchFolder({ snapshot, rootPath, ...folder }: WatchedFolder): PublicWatchFolder {
+export function toPublicWatchFolder({ snapshot, rootPath, ...folder }: WatchedFolder): WatchFolder {
   return folder;
 }
 

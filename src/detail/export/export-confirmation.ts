@@ -1,4 +1,5 @@
-import type { DesktopBridge, ExportPreflight } from "../../shell/desktop-bridge.ts";
+import type { ExportPreflight } from "../../../common/desktop-records.ts";
+import type { DesktopBridge } from "../../shell/desktop-bridge.ts";
 import { confirmDialog } from "../../shell/dialogs.ts";
 import { formatSize } from "../../shell/display-values.ts";
 import { translate } from "../../shell/i18n.ts";

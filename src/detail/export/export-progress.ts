@@ -1,4 +1,4 @@
-import type { ExportedItem, ExportReceipt } from "../../shell/desktop-bridge.ts";
+import type { ExportedItem, ExportReceipt } from "../../../common/desktop-records.ts";
 import { formatSize } from "../../shell/display-values.ts";
 import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";

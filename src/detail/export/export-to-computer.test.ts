@@ -1,7 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import type { ExportPreflight, ExportReceipt } from "../../../common/desktop-records.ts";
 import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
-import type { DesktopBridge, ExportPreflight, ExportReceipt } from "../../shell/desktop-bridge.ts";
+import type { DesktopBridge } from "../../shell/desktop-bridge.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
 import { exportAssetsToComputer, initExportToComputer } from "./export-to-computer.ts";
 

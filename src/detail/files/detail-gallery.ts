@@ -15,6 +15,7 @@ import {
   filePreviewUrl,
   isArchiveEntry,
   isDotUnderscoreName,
+  ownPictureNames,
 } from "../asset-files.ts";
 import { onFileAdded, preferSlicerFile } from "../shown-asset.ts";
 import { createFileCard } from "./file-cards.ts";
@@ -41,10 +42,9 @@ export function renderGallery(asset: Asset): void {
 /** Each picture once, however many names it has: the cover first, then the asset's own pictures and its files. */
 function galleryImagesOf(asset: Asset): GalleryImage[] {
   const cover = asset.cover ? [{ source: assetCoverUrl(asset)!, name: asset.cover }] : [];
-  const own = (asset.images ?? []).map(imageName).filter(Boolean);
   const images: GalleryImage[] = [
     ...cover,
-    ...own.map((name) => ({ source: imageFileUrl(asset, name), name })),
+    ...ownPictureNames(asset).map((name) => ({ source: imageFileUrl(asset, name), name })),
     ...(asset.files ?? []).filter(isImageFile).flatMap((file) => {
       const source = filePreviewUrl(asset, file);
       const archivePath = isArchiveEntry(file) ? file.archivePath : undefined;
@@ -53,13 +53,6 @@ function galleryImagesOf(asset: Asset): GalleryImage[] {
   ];
   const known = new Set<string>();
   return images.filter(({ source }) => !known.has(source) && known.add(source));
-}
-
-/** Older imports kept a record for each picture. */
-function imageName(image: unknown): string {
-  if (typeof image === "string") return image;
-  const { url, localPath, name } = (image ?? {}) as { url?: string; localPath?: string; name?: string };
-  return url || localPath || name || "";
 }
 
 function isImageFile(file: AssetFileEntry): boolean {

@@ -26,7 +26,7 @@ for (const { file, item } of files) {
 }
 
 test("the cover and the asset's own pictures come first", () => {
-  const asset = { id: "a", name: "A", tags: [], cover: "a.webp", images: ["side", "top.JPG"] };
+  const asset = { id: "a", name: "A", tags: [], cover: "a.webp", images: ["side", { url: "", name: "top.JPG" }, {}] };
   const items = folderItemsOf({ ...asset, files: [{ name: "a.stl", localName: "a.stl" }] });
   expect(items.map(({ name, url, extension }) => [name, url, extension])).toEqual([
     ["Cover", "/covers/a.webp", "webp"],

@@ -4,6 +4,7 @@ import { assetCoverUrl, downloadFileUrl, imageFileUrl } from "../../shell/asset-
 import { normalizeExtension } from "../../shell/format-registry.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
+import { ownPictureNames } from "../asset-files.ts";
 
 /** One card of the folder view. */
 export interface FolderItem {
@@ -21,10 +22,9 @@ const IMAGE_FORMATS: ReadonlySet<string> = new Set(["jpg", "jpeg", "png", "gif",
 
 /** The cover, the pictures and the files of an asset. */
 export function folderItemsOf(asset: Asset): FolderItem[] {
-  const pictures = (asset.images ?? []).filter(Boolean);
   return [
     ...(asset.cover ? [pictureItem(assetCoverUrl(asset)!, asset.cover, translate("folderView.coverLabel"))] : []),
-    ...pictures.map((name) => pictureItem(imageFileUrl(asset, name), name)),
+    ...ownPictureNames(asset).map((name) => pictureItem(imageFileUrl(asset, name), name)),
     ...(asset.files ?? []).filter(isUsableFolderFile).flatMap((file) => fileItem(asset, file) ?? []),
   ];
 }

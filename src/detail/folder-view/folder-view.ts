@@ -6,6 +6,7 @@ import type { Asset } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
 import { grouped } from "../../texts/wording.ts";
+import { ownPictureNames } from "../asset-files.ts";
 import { closeFilePanel, showFilePreview } from "./file-preview.ts";
 import { createFolderCard } from "./folder-card.ts";
 import { dragFolderItem } from "./folder-drag.ts";
@@ -96,7 +97,7 @@ function listedQuery(): string {
 
 function showHead(asset: Asset): void {
   const files = (asset.files ?? []).filter((file) => file.downloaded && isUsableFolderFile(file));
-  const pictures = (asset.images?.length ?? 0) + (asset.cover ? 1 : 0);
+  const pictures = ownPictureNames(asset).length + (asset.cover ? 1 : 0);
   byId("fg-title")?.replaceChildren(asset.name);
   byId("library-result-count")?.replaceChildren(translate("libraryCommand.resultCount", 1));
   byId("stat-files")?.replaceChildren(grouped(files.length + pictures));

@@ -1,3 +1,4 @@
+import { isProject } from "../../library/sidebar/project-tree.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
@@ -26,11 +27,11 @@ export function bindCollectionSelect(app: Pick<AppContext, "getCollections" | "r
 export function renderCollectionSelect(asset: Asset): void {
   const select = byId<HTMLSelectElement>("model-collection-select");
   if (!select) return;
+  const projects = getCollections().filter(isProject);
   select.replaceChildren(
     el("option", { value: "" }, translate("detail.uncategorized")),
-    ...getCollections().map(({ id, name }) => el("option", { value: id }, name)),
+    ...projects.map(({ id, name }) => el("option", { value: id, selected: id === asset.collectionId }, name)),
   );
-  select.value = asset.collectionId ?? "";
 }
 
 async function moveToCollection(asset: Asset, collectionId: string | null, renderSidebar: () => void): Promise<void> {

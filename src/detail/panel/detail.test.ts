@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset, Collection } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
 import { closeRightPanel, initDetail, navigateDetail, openDetail, openDetailById } from "./detail.ts";
@@ -17,6 +17,7 @@ vi.mock("../files/file-thumbnails.ts", () => ({
 
 let openId: string | null;
 let models: Asset[];
+let collections: Collection[];
 let requests: { call: string; body: Record<string, unknown> }[];
 /** Answers to come; what isn't listed is answered at once with an empty record. */
 let answers: Record<string, () => Promise<unknown>>;
@@ -24,6 +25,7 @@ let answers: Record<string, () => Promise<unknown>>;
 beforeEach(() => {
   document.body.innerHTML = /<body[^>]*>([\s\S]*)<\/body>/.exec(page)![1]!;
   openId = null;
+  collections = [];
   requests = [];
   answers = {};
   models = ["a", "b", "c"].map((id) => ({ id, name: id.toUpperCase(), tags: ["Old"], notes: `notes of ${id}` }));
@@ -35,6 +37,7 @@ beforeEach(() => {
   initDetail({
     ...standBy,
     getModels: () => models,
+    getCollections: () => collections,
     sortedFiltered: () => models,
     getCurrentModelId: () => openId,
     setCurrentModelId: (id) => (openId = id),
@@ -99,6 +102,20 @@ test("what the server finds out about the open asset is shown, and what is being
   expect([exporting.disabled, field("analyze-btn").hidden]).toEqual([false, false]);
   expect(field("asset-meta-rows").textContent).toBe("Files1 / 1 downloadedAnalysisDone");
   expect(field("model-notes").value).toBe("half a sen");
+});
+
+test("an asset can be put into projects, and one that was put into a smart view is in none", () => {
+  collections = [
+    { id: "p", name: "Project" },
+    { id: "v", name: "View", type: "smart" },
+  ];
+  const select = field<HTMLSelectElement>("model-collection-select");
+  const shown = ["p", "v"].map((collectionId) => {
+    models = [{ ...models[0]!, collectionId }];
+    openDetail("a");
+    return select.selectedOptions[0]?.textContent;
+  });
+  expect([select.options.length, ...shown]).toEqual([2, "Project", "— Uncategorized —"]);
 });
 
 test("the arrow keys lead through the list and stop at its ends", () => {

@@ -1,4 +1,5 @@
-import { desktopBridge, type Slicer } from "../../shell/desktop-bridge.ts";
+import type { Slicer } from "../../../common/desktop-records.ts";
+import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { readStored, writeStored } from "../../shell/page-storage.ts";
 
 const KEY = "plivora.defaultSlicer";

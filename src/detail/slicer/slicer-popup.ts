@@ -1,5 +1,6 @@
-import { hideBrowserViewForDialog, requestBrowserLayout } from "../../browser/browser-workspace-visibility.ts";
-import { desktopBridge, type Slicer } from "../../shell/desktop-bridge.ts";
+import type { Slicer } from "../../../common/desktop-records.ts";
+import { hideBrowserViewForDialog, requestBrowserLayout } from "../../shell/browser-workspace-visibility.ts";
+import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";

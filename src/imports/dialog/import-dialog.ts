@@ -1,4 +1,4 @@
-import { hideBrowserViewForDialog } from "../../browser/browser-workspace-visibility.ts";
+import { hideBrowserViewForDialog } from "../../shell/browser-workspace-visibility.ts";
 import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createPageDialog } from "../../shell/page-dialog.ts";

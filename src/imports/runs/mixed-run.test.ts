@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { LocalFileImportResult } from "../../shell/desktop-bridge.ts";
+import type { LocalFileImportResult } from "../../../common/desktop-records.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
 import { openImportPage, press, textOf } from "../import-page-stand-in.ts";
 import { startMixedImport } from "../modal.ts";

@@ -1,5 +1,5 @@
+import type { ImportExecutionContext } from "../../../common/desktop-records.ts";
 import { apiClient } from "../../shell/api.ts";
-import type { ImportExecutionContext } from "../../shell/desktop-bridge.ts";
 import { translate } from "../../shell/i18n.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { executeLocalImport, runProductPackTicket } from "../desktop-tickets.ts";

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { LocalFileImportResult } from "../../shell/desktop-bridge.ts";
+import type { LocalFileImportResult } from "../../../common/desktop-records.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
 import { isOpen, openImportPage, press, textOf } from "../import-page-stand-in.ts";
 import { startLocalFileImport } from "../modal.ts";

@@ -1,4 +1,4 @@
-import type { ImportExecutionContext } from "../../shell/desktop-bridge.ts";
+import type { ImportExecutionContext } from "../../../common/desktop-records.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { isProductPackFile } from "../chosen-files.ts";

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { standBy } from "../../shell/app-context.ts";
 import type { Collection } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
@@ -6,7 +7,7 @@ import { runSeriesDetect } from "./series-detection.ts";
 import { initSmartFolders, openSmartFolderEditor, saveSmartFolder } from "./smart-folders.ts";
 
 const fetchModels = vi.fn(async () => {});
-const app = createAppContext(libraryStore, { fetchModels });
+const app = createAppContext(libraryStore, { ...standBy, fetchModels });
 const rules = [
   { field: "rating", op: "gte", value: "4" },
   { field: "hasFiles", op: "eq", value: "true" },

@@ -3,6 +3,7 @@ import type { TextKey } from "../../shell/i18n.ts";
 import type { LibraryFilters, ListFilter } from "../../shell/library-filter-state.ts";
 import type { LibraryStore } from "../../shell/store.ts";
 import { colorLabels } from "../marks/color-labels.ts";
+import { isProject } from "../sidebar/project-tree.ts";
 
 /** A filter with a button and a popover of its own. */
 export interface FilterField {
@@ -24,7 +25,7 @@ export const filterFields: readonly FilterField[] = [
   ofFacet("fileStates", "filter-file-state-btn", "libraryCommand.fileState"),
   ofFacet("sources", "filter-source-btn", "libraryCommand.source"),
   { ...optional("tags", "filter-tags-btn", "libraryCommand.field.tags", countLoadedTags), hasCounts: true },
-  optional("projects", "filter-projects-btn", "libraryCommand.field.projects", listCollections),
+  optional("projects", "filter-projects-btn", "libraryCommand.field.projects", listProjects),
   optional("dateRanges", "filter-date-btn", "libraryCommand.field.date", always("1d", "7d", "30d", "365d")),
   optional("ratings", "filter-rating-btn", "libraryCommand.field.rating", always("0", "1", "2", "3", "4", "5")),
   optional(
@@ -104,8 +105,8 @@ function always(...values: string[]): () => Offered {
   return () => values.map((value) => ({ value }));
 }
 
-function listCollections({ collections }: LibraryStore): Offered {
-  return collections.map(({ id }) => ({ value: id }));
+function listProjects({ collections }: LibraryStore): Offered {
+  return collections.filter(isProject).map(({ id }) => ({ value: id }));
 }
 
 /** The server counts no tags under the other filters, so the loaded assets have to do. */

@@ -40,6 +40,8 @@ export type CardGestureContext = Pick<
 
 /** Everything that can be done to a card with pointer and keyboard; one set of listeners serves all cards. */
 export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): void {
+  /** The card that was clicked last, until something else is pressed. */
+  let clickedId: string | null = null;
   const cardActions: Record<CardAction, (asset: Asset, button: HTMLElement, event: MouseEvent) => unknown> = {
     select: ({ id }) => app.toggleSelection(id),
     delete: ({ id, name }) => app.deleteModel(id, name),
@@ -73,11 +75,9 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
     const showFocus = () => cards.querySelector(":focus")?.scrollIntoView({ block: "nearest" });
     void carryAsset(card.dataset.id!, step, app).then(showFocus);
   });
-  cards.addEventListener("dblclick", (event) => {
-    const { button, card, asset } = partsOf(event);
-    if (button || !asset || !card?.matches(LIVE_CARD) || event.ctrlKey || event.shiftKey) return;
-    app.openFolderView(asset.id);
-  });
+  for (const type of ["mousedown", "click", "dblclick"] as const) {
+    document.addEventListener(type, continueDoubleClick, { capture: true });
+  }
   cards.addEventListener("contextmenu", (event) => {
     const { card, asset } = partsOf(event);
     if (asset && card?.matches(LIVE_CARD)) app.openCardContextMenu(event, asset.id);
@@ -97,7 +97,23 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
     return app.getSortBy() === "order_asc" && !isListedHere(app);
   }
 
+  /**
+   * The first click may open the panel, and the cards move away from under the pointer. The second one belongs to the
+   * same card all the same, and whatever it hits by then doesn't learn of it.
+   */
+  function continueDoubleClick(event: MouseEvent): void {
+    if (event.detail < 2) clickedId = null;
+    if (clickedId === null) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.type !== "click" || event.detail > 2) return;
+    clickCard(clickedId, event);
+    // The browser's own "dblclick" doesn't come when what was hit has left the page.
+    if (!event.ctrlKey && !event.shiftKey) app.openFolderView(clickedId);
+  }
+
   function clickCard(id: string, { shiftKey, ctrlKey, metaKey }: MouseEvent): void {
+    clickedId = id;
     hideHoverPreview();
     const selected = app.getSelectedIds();
     const range = shiftKey ? idsBetween(app.sortedFiltered(), app.getLastClickedId(), id) : null;

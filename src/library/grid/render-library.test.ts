@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { SharedActions } from "../../shell/app-context.ts";
+import { standBy } from "../../shell/app-context.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
@@ -12,14 +12,14 @@ const asset = (name: string, more: Partial<Asset> = {}): Asset => ({ id: name, n
 let assets: Asset[];
 const openDetailById = vi.fn(async () => true);
 const fetchModels = vi.fn(async () => {});
-const actions: Partial<SharedActions> = {
+const app = createAppContext(libraryStore, {
+  ...standBy,
   openDetailById,
   fetchModels,
   renderLibrary,
   sortedFiltered: () => assets,
   toggleSelection: (id) => libraryStore.toggleSelect(id),
-};
-const app = createAppContext(libraryStore, actions);
+});
 
 beforeEach(() => {
   document.body.innerHTML = `<h1 id="library-scope-label"></h1><p id="library-result-count"></p>

@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import type { AppContext } from "../../shell/app-context.ts";
+import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { LibraryStore } from "../../shell/store.ts";
 import { fetchModels, initFetch, readOn, sortedFiltered } from "./fetch.ts";
 
 /** As many assets as a test wants, from `a0` on; a request is answered when the test says so. */
 const server = { total: 0, firstId: 0, failing: "", held: null as Promise<void> | null, asked: [] as string[] };
+let store: LibraryStore;
 let app: AppContext;
 
 beforeEach(async () => {
@@ -14,9 +15,9 @@ beforeEach(async () => {
   Object.assign(server, { total: 0, firstId: 0, failing: "", held: null, asked: [] });
   vi.stubGlobal("fetch", answer);
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const store = new LibraryStore();
+  store = new LibraryStore();
   store.setFilter({ query: crypto.randomUUID() }); // no list of an earlier test is this one's
-  app = createAppContext(store, {});
+  app = createAppContext(store, standBy);
   initFetch(app);
 });
 
@@ -68,6 +69,15 @@ test("the list grows by a page, is read again as a whole, and starts anew for an
   app.setSortBy("name_asc");
   await fetchModels();
   expect(listed()).toHaveLength(500);
+});
+
+test("whoever hears of new assets and projects finds them already", async () => {
+  const heard: unknown[] = [];
+  store.on("models:changed", () => heard.push([app.getModels().length, app.getServerTotal()]));
+  store.on("collections:changed", () => heard.push(app.getCollections()));
+  server.total = 700;
+  await fetchModels();
+  expect(heard).toEqual([[500, 700], []]);
 });
 
 test("an answer counts unless the question changed or a later answer stands", async () => {

@@ -4,7 +4,6 @@ import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import type { Asset } from "../../shell/library-records.ts";
-import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
 import { scrollLibraryToTop } from "../grid/render-library.ts";
 import { applyCollapsedGroups } from "../sidebar/folding.ts";
@@ -31,8 +30,6 @@ let app: Pick<
   | "getTrashModels"
   | "setTrashModels"
   | "getServerTotal"
-  | "setServerTotal"
-  | "setServerPages"
   | "setServerStats"
   | "setScopeSummary"
   | "setLibraryFacets"
@@ -137,7 +134,6 @@ function currentQuestion(): string {
 function keepLibrary(library: Awaited<ReturnType<typeof readLibrary>>): void {
   const { total = 0, summary, facets, collections } = library;
   keepModels(library);
-  libraryStore.setCollections(collections);
   app.setCollections(collections);
   app.setTrashModels(library.trash);
   app.setServerStats(library.stats);
@@ -147,10 +143,7 @@ function keepLibrary(library: Awaited<ReturnType<typeof readLibrary>>): void {
 }
 
 function keepModels({ models = [], total = 0, pages = 1 }: AssetList): void {
-  libraryStore.setModels(models, { total, pages });
-  app.setModels(models);
-  app.setServerTotal(total);
-  app.setServerPages(pages);
+  app.setModels(models, { total, pages });
 }
 
 function redraw(): void {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { standBy } from "../../shell/app-context.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { pluginIcon } from "../../shell/plugin-icon.ts";
@@ -8,6 +9,7 @@ import { getCtxTargetId, initCtxMenu, openCardContextMenu } from "./ctx-menu.ts"
 
 const analyzed: unknown[] = [];
 const app = createAppContext(libraryStore, {
+  ...standBy,
   canOpenInSlicer: () => true,
   analyzeCtxModel: async () => void analyzed.push(getCtxTargetId()),
 });

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { standBy } from "../../shell/app-context.ts";
 import { StandInEventSource } from "../../shell/event-stream-stand-in.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
@@ -6,7 +7,7 @@ import { getSearchOverride } from "./own-search.ts";
 import { initSearch } from "./search.ts";
 
 const fetchModels = vi.fn(async (_page?: number) => {});
-const app = createAppContext(libraryStore, { fetchModels });
+const app = createAppContext(libraryStore, { ...standBy, fetchModels });
 const asset = { id: "a", name: "Lamp", tags: [] };
 /** What the server answers, by the end of the path; anything else fails. */
 let answers: Record<string, unknown>;

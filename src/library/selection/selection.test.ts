@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { standBy } from "../../shell/app-context.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
@@ -17,6 +18,7 @@ const closeRightPanel = vi.fn(() => {
 const fetchModels = vi.fn(async () => {});
 const ask = vi.fn(async (_path: string, _request?: RequestInit) => Response.json({ success: true }));
 const app = createAppContext(libraryStore, {
+  ...standBy,
   sortedFiltered: () => assets,
   updateBatchBar,
   openDetailById,
@@ -67,6 +69,7 @@ test("a refresh neither opens the panel again nor takes away what was opened sin
 
 test("Select All does what it says: it takes the rest of the list, and then lets go of everything", () => {
   toggleSelection("a");
+  toggleSelection("in another project");
   expect(text("select-all-btn")).toBe("Select All (3)");
   toggleSelectAll();
   expect([text("select-all-btn"), text("batch-count")]).toEqual(["Deselect All", "3 models selected"]);

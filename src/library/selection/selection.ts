@@ -51,11 +51,12 @@ export function clearSelection(): void {
   updateBatchBar();
 }
 
-/** Selects all that is listed, or nothing when all of it is selected: what the button says at the moment. */
+/** Selects all that is listed and nothing else, or nothing when all of it is selected: what the button says. */
 export function toggleSelectAll(): void {
   const selected = app.getSelectedIds();
-  if (isAllSelected()) selected.clear();
-  else for (const { id } of app.getSortedFiltered()) selected.add(id);
+  const wasAllSelected = isAllSelected();
+  selected.clear(); // what was selected elsewhere is out of sight, and "Delete" would take it too
+  if (!wasAllSelected) for (const { id } of app.getSortedFiltered()) selected.add(id);
   updateBatchBar();
 }
 

@@ -18,7 +18,7 @@ export function projectRows(
   collections: readonly Collection[],
   { filter, folded }: { filter: string; folded: Readonly<Record<string, boolean>> },
 ): ProjectRow[] {
-  const projects = collections.filter(isProject);
+  const projects = projectsOf(collections);
   if (filter) {
     const found = projects.filter(({ name }) => name.toLowerCase().includes(filter));
     return found.map((project) => ({ project, depth: 0, hasChildren: false, isFolded: false }));
@@ -46,8 +46,15 @@ export function reorderSiblings(
 
 /** The projects beside a project, itself among them. */
 export function siblingsOf(collections: readonly Collection[], id: string): Collection[] {
-  const parentId = collections.find((collection) => collection.id === id)?.parentId ?? "";
-  return childrenOf(collections.filter(isProject), parentId);
+  const projects = projectsOf(collections);
+  return childrenOf(projects, projects.find((project) => project.id === id)?.parentId ?? "");
+}
+
+/** A deleted project leaves those that it held without a parent; they stand at the top from then on. */
+function projectsOf(collections: readonly Collection[]): Collection[] {
+  const projects = collections.filter(isProject);
+  const ids = new Set(projects.map(({ id }) => id));
+  return projects.map((project) => (ids.has(project.parentId ?? "") ? project : { ...project, parentId: null }));
 }
 
 function childrenOf(projects: readonly Collection[], parentId: string): Collection[] {

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { standBy } from "../../shell/app-context.ts";
 import type { Asset, Collection } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
@@ -7,7 +8,7 @@ import { initCollectionMenus, openCollectionMenu, openSmartFolderMenu } from "./
 import { initTagMenu, openTagMenu } from "./tag-menu.ts";
 
 const fetchModels = vi.fn(async () => {});
-const app = createAppContext(libraryStore, { fetchModels });
+const app = createAppContext(libraryStore, { ...standBy, fetchModels });
 const asset = (id: string, tags: string[] = []): Asset => ({ id, name: id, tags });
 /** The pages of the asset list, one asset each. */
 let library: Asset[];

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { LibraryStats } from "../../../common/library-figures.ts";
+import { standBy } from "../../shell/app-context.ts";
 import { setLanguage } from "../../shell/i18n.ts";
 import type { Collection } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
@@ -17,7 +18,7 @@ const COLLECTIONS = [project("Home"), project("Kitchen", "Home"), project("Offic
 
 const fetchModels = vi.fn(async (_page?: number) => {});
 const ask = vi.fn(async (_path: string, _options?: RequestInit) => Response.json({}));
-const app = createAppContext(libraryStore, { fetchModels });
+const app = createAppContext(libraryStore, { ...standBy, fetchModels });
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -56,14 +57,14 @@ async function drop(data: Record<string, string>, key: string, share = 0.5): Pro
 const sent = () => ask.mock.calls.map(([path, options]) => [path, JSON.parse(String(options?.body))]);
 
 test("projects stand below their parents, fold, and are found wherever they are", () => {
-  expect(keysIn("sidebar-projects-list")).toEqual(["Home", "Kitchen", "Office"]);
+  expect(keysIn("sidebar-projects-list")).toEqual(["Home", "Kitchen", "Office", "Lost"]);
   row("Home")
     .querySelector<HTMLElement>(".twist .icon, .twist > *")!
     .dispatchEvent(new Event("click", { bubbles: true }));
-  expect(keysIn("sidebar-projects-list")).toEqual(["Home", "Office"]);
+  expect(keysIn("sidebar-projects-list")).toEqual(["Home", "Office", "Lost"]);
   expect(fetchModels).not.toHaveBeenCalled();
   row("Home").dispatchEvent(new KeyboardEvent("keydown", { key: "ArrowRight", bubbles: true }));
-  expect(keysIn("sidebar-projects-list")).toEqual(["Home", "Kitchen", "Office"]);
+  expect(keysIn("sidebar-projects-list")).toEqual(["Home", "Kitchen", "Office", "Lost"]);
   typeFilter("K");
   expect(keysIn("sidebar-projects-list")).toEqual(["Kitchen"]);
 });
@@ -118,7 +119,7 @@ test("a project dropped on the middle of another goes into it, on its edge besid
   const type = "application/x-project-id";
   const changes = [
     ["/api/collections/Office", { parentId: "Home" }],
-    ["/api/collections/reorder", { ids: ["Office", "Home"] }],
+    ["/api/collections/reorder", { ids: ["Office", "Home", "Lost"] }],
   ];
   await drop({ [type]: "Office" }, "Home", 0.5);
   await drop({ [type]: "Office" }, "Home", 0.2);

@@ -1,5 +1,5 @@
-import { desktopBridge } from "../shell/desktop-bridge.ts";
-import { byId } from "../shell/element.ts";
+import { desktopBridge } from "./desktop-bridge.ts";
+import { byId } from "./element.ts";
 
 /**
  * The desktop draws the browser's pages above everything of ours. So a page is hidden while one of these elements

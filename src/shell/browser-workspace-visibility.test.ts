@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { installDesktopBridge } from "../shell/desktop-bridge-stand-in.ts";
 import {
   hideBrowserViewForDialog,
   isOverlayCovering,
   observeBrowserViewLayout,
 } from "./browser-workspace-visibility.ts";
+import { installDesktopBridge } from "./desktop-bridge-stand-in.ts";
 
 const contentBox = new DOMRect(100, 100, 400, 400);
 const boxes = new Map<string, DOMRect>();
