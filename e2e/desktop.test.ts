@@ -1,12 +1,13 @@
-import { spawn, spawnSync } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { chmodSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../testing/folders.ts";
+import { openTestKeyring } from "../testing/keyring.ts";
 import { openTestScreen } from "../testing/screen.ts";
 import { findFreePort } from "./plivora.ts";
 
@@ -35,19 +36,49 @@ function launch(port: number, userData: string) {
   return { process: child, isStarted, ended };
 }
 
+async function launchWindow(port: number, userData: string) {
+  const { process, isStarted, ended } = launch(port, userData);
+  await Promise.race([isStarted, ended.then(({ errors }) => Promise.reject(new Error(errors)))]);
+  return process;
+}
+
+/** Until its browser has gone, too. */
+async function killWindow(program: ChildProcess, userData: string) {
+  program.kill("SIGKILL");
+  await vi.waitFor(() => expect(processesOf(userData)).toBe(0), 5000);
+}
+
 const processesOf = (userData: string) => spawnSync("ps", ["-eo", "args"]).stdout.toString().split(userData).length - 1;
 
 test("one program has one window, whose server knows nobody else, and leaves nothing behind when it is killed", async () => {
   const userData = createTestFolder();
   const port = await findFreePort();
-  const first = launch(port, userData);
-  await Promise.race([first.isStarted, first.ended.then(({ errors }) => Promise.reject(new Error(errors)))]);
+  const first = await launchWindow(port, userData);
   expect((await fetch(`http://127.0.0.1:${port}/api/models`)).status).toBe(401);
 
   expect(await launch(port, userData).ended).toEqual({ exitCode: 0, errors: "" });
 
-  first.process.kill("SIGKILL");
-  await vi.waitFor(() => expect(processesOf(userData)).toBe(0), 5000);
+  await killWindow(first, userData);
+});
+
+test("a key that is saved outlives a restart, and stands in no file", async () => {
+  const [userData, port] = [createTestFolder(), await findFreePort()];
+  onTestFinished(await openTestKeyring(createTestFolder()));
+  const settings = async (change?: object) => {
+    const headers = { "X-Local-Token": "token", "Content-Type": "application/json" };
+    const request = change ? { method: "POST", body: JSON.stringify(change) } : {};
+    return (await fetch(`http://127.0.0.1:${port}/api/settings`, { ...request, headers })).json();
+  };
+
+  const first = await launchWindow(port, userData);
+  expect(await settings({ mcpApiKey: "agent-key" })).toEqual({ ok: true, credentialStorage: "os-encrypted" });
+  await killWindow(first, userData);
+  const search = spawnSync("grep", ["-rl", "agent-key", userData], { encoding: "utf8" });
+  expect(search).toMatchObject({ stdout: "", status: 1 });
+
+  const second = await launchWindow(port, userData);
+  expect(await settings()).toMatchObject({ mcpApiKeySet: true });
+  await killWindow(second, userData);
 });
 
 test("a port that another program has ends the start with one line", async () => {

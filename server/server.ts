@@ -61,7 +61,7 @@ interface ServerOptions {
   /** "1" keeps the browser closed. */
   noAutoOpen?: string;
   /** Without it no credential can be stored. */
-  encryption?: OsEncryption;
+  encryption?: OsEncryption | null;
 }
 
 type Config = ReturnType<typeof openConfig>;

@@ -50,6 +50,7 @@ export async function startDesktop({ platform, writeToken, port = 3456 }: Deskto
   const { app } = platform;
   const mt = createMessages(app.locale);
   const data = dataFolder(app);
+  const encryption = platform.openEncryption(); // found while the first stages run
   let stage: StartupStage = "APP_READY";
   let server: Awaited<ReturnType<typeof startServer>> | undefined;
   app.on("before-quit", () => void server?.stop());
@@ -92,7 +93,7 @@ export async function startDesktop({ platform, writeToken, port = 3456 }: Deskto
     // Loaded only now: until the build was checked, any of its files could be a broken one.
     const { startServer } = await import("../../server/server.ts");
     const isTestDb = process.env.PLIVORA_TEST_DB === "1";
-    server = await startServer({ port, dataDir: data, isTestDb, writeToken });
+    server = await startServer({ port, dataDir: data, isTestDb, writeToken, encryption: await encryption });
 
     stage = "SERVER_IDENTITY";
     await waitForIdentity(15_000, port);

@@ -1,3 +1,5 @@
+import type { OsEncryption } from "../../server/core/secret-store.ts";
+
 /**
  * Everything that the desktop process gets from a desktop toolkit. Only the folders beside this file know a toolkit;
  * whatever else needs a window, a dialog or a message from the page asks for it here.
@@ -13,6 +15,8 @@ export interface DesktopPlatform {
    * toolkit can't do that.
    */
   readonly startDrag: ((owner: PageHandle, file: string, icon: Uint8Array) => void) | null;
+  /** Null where there is none. To find out can take a moment, but the user is asked nothing. */
+  openEncryption(): Promise<OsEncryption | null>;
   /** Channels that are handled by then are open to the window's page. */
   createWindow(options: WindowOptions): Promise<MainWindow>;
   /** Opens at the mouse. */

@@ -33,7 +33,19 @@ test("credentials lie encrypted in their own file, whether saved or found in an 
   expect(readConfig()).toEqual({ aiApiKey: "old-key", mcpApiKey: "new-key", lanEnabled: true });
   expect(JSON.parse(readFileSync(configPath, "utf8"))).toEqual({ lanEnabled: true });
   expect(allText().join()).not.toMatch(/old-key|new-key/);
-  if (process.platform !== "win32") expect(statSync(join(dataDir, "secrets.json")).mode & 0o777).toBe(0o600);
+  if (process.platform === "win32") return;
+  for (const path of [configPath, join(dataDir, "secrets.json")]) expect(statSync(path).mode & 0o777).toBe(0o600);
+});
+
+test("while the system's keyring stays closed, settings can be saved, but no new credential", () => {
+  const encryptString = () => {
+    throw new Error("closed");
+  };
+  const { readConfig, writeConfig } = openStores({ ...testEncryption, encryptString });
+  vi.stubEnv("PLIVORA_MCP_API_KEY", "environment-key");
+  writeConfig({ ...readConfig(), lanEnabled: true });
+  expect(() => writeConfig({ ...readConfig(), lanEnabled: false, aiApiKey: "key" })).toThrow("closed");
+  expect(readConfig()).toEqual({ proxy: "", lanEnabled: true, mcpApiKey: "environment-key" });
 });
 
 test("an empty credential leaves the stored one, null deletes it", () => {

@@ -16,8 +16,9 @@ export function readRecordFile(path: string): UnknownRecord | null | undefined {
   }
 }
 
-export function replaceRecordFile(path: string, record: UnknownRecord, options?: { mode: number }): void {
+/** Only the user can read the file: settings can hold a password too, such as a proxy's. */
+export function replaceRecordFile(path: string, record: UnknownRecord): void {
   mkdirSync(dirname(path), { recursive: true });
   readJsonFile(path); // sets aside a file that can't be read: the user may want to save something from it
-  writeJsonFile(path, record, options);
+  writeJsonFile(path, record, { mode: 0o600 });
 }

@@ -45,7 +45,7 @@ export function createSecretStore({
   inMemory = false,
 }: {
   dataDir: string;
-  encryption?: OsEncryption;
+  encryption?: OsEncryption | null;
   /** For test runs: values vanish with the process, and no file is touched. */
   inMemory?: boolean;
 }): SecretStore {
@@ -102,14 +102,18 @@ export function createSecretStore({
       const value = rest[key];
       delete rest[key];
       if (value === null) requireVault().remove(key);
-      else if (typeof value === "string" && value !== "" && !isBeyondStorage(key, value)) setSecret(key, value);
+      else if (typeof value === "string" && value !== "") storeCredential(key, value);
     }
     return rest;
   }
 
-  /** A credential of the environment that a save hands back unchanged: no reason to refuse the other settings. */
-  function isBeyondStorage(key: string, value: string): boolean {
-    return !findVault() && value === getSecret(key);
+  /** A save also hands back the credentials of the environment. If they can't be stored, the other settings still can. */
+  function storeCredential(key: string, value: string): void {
+    try {
+      setSecret(key, value);
+    } catch (error) {
+      if (value !== getSecret(key)) throw error;
+    }
   }
 
   function migrateLegacyConfigSecrets(config: UnknownRecord) {
@@ -140,7 +144,7 @@ function memoryVault(): Vault {
   };
 }
 
-function openEncryptedVault(dataDir: string, encryption: OsEncryption | undefined): Vault | null {
+function openEncryptedVault(dataDir: string, encryption?: OsEncryption | null): Vault | null {
   try {
     return encryption?.isEncryptionAvailable() ? encryptedVault(join(dataDir, "secrets.json"), encryption) : null;
   } catch {
@@ -178,6 +182,6 @@ function encryptedVault(path: string, encryption: OsEncryption): Vault {
   }
 
   function writeItems(items: UnknownRecord) {
-    replaceRecordFile(path, { version: 1, items }, { mode: 0o600 });
+    replaceRecordFile(path, { version: 1, items });
   }
 }

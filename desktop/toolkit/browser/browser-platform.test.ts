@@ -1,4 +1,6 @@
 import { afterAll, beforeAll } from "vitest";
+import { createTestFolder } from "../../../testing/folders.ts";
+import { openTestKeyring } from "../../../testing/keyring.ts";
 import { openTestScreen } from "../../../testing/screen.ts";
 import { describePlatform } from "../contract/platform-contract.ts";
 import type { MainWindow } from "../platform.ts";
@@ -6,11 +8,17 @@ import { createBrowserPlatform } from "./browser-platform.ts";
 import type { BrowserWindow } from "./browser-window.ts";
 import { tell } from "./devtools.ts";
 
+const keyring = createTestFolder();
 let closeScreen: () => Promise<void>;
+let closeKeyring: () => Promise<void>;
 beforeAll(async () => {
   closeScreen = await openTestScreen();
+  closeKeyring = await openTestKeyring(keyring);
 });
-afterAll(() => closeScreen());
+afterAll(async () => {
+  await closeKeyring();
+  await closeScreen();
+});
 
 const sessionOf = (window: MainWindow) => (window as BrowserWindow).session;
 

@@ -7,6 +7,7 @@ import { type BrowserProcess, startBrowser, startIfProfileIsFree } from "./brows
 import { openBrowserWindow } from "./browser-window.ts";
 import { findBrowser } from "./find-browser.ts";
 import { takeInstanceLock } from "./instance-lock.ts";
+import { openKeyringEncryption } from "./keyring-encryption.ts";
 import { createPageChannels } from "./page-channels.ts";
 import { createWebSession } from "./web-session.ts";
 import { chooseFromMenu, zenityDialogs } from "./zenity-dialogs.ts";
@@ -60,6 +61,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     dialogs: zenityDialogs,
     shell: { openPath: openWithSystem, reveal: showInFileManager },
     startDrag: null,
+    openEncryption: openKeyringEncryption,
     createWindow: async (window) => openBrowserWindow(await runningBrowser(), window, { rules, channels }),
     popupMenu: (_owner, items) => void chooseFromMenu(items).catch((error) => console.error(error.message)),
   };

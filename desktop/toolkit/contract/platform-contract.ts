@@ -193,6 +193,13 @@ export function describePlatform(name: string, start: (folder: string) => Promis
       await vi.waitFor(() => expect(heard.mock.calls).toEqual([[{ key: "second" }]]));
     });
 
+    test("what one launch encrypts, the next one can read", async () => {
+      const { openEncryption } = desk.platform;
+      const encrypted = (await openEncryption())!.encryptString("schlüssel");
+      expect(encrypted.includes("schl")).toBe(false);
+      expect((await openEncryption())!.decryptString(encrypted)).toBe("schlüssel");
+    });
+
     test("closing is asked for each time, leaving a page is not", async () => {
       const mayClose = vi.fn(() => false);
       const closed = vi.fn();

@@ -96,6 +96,7 @@ export function createRecordedPlatform() {
       reveal: async (path) => void record.revealed.push(path),
     },
     startDrag: (_owner, file) => void record.drags.push(file),
+    openEncryption: async () => null,
     createWindow: async (options) => createWindow(options),
     popupMenu: (_owner, items) => void record.menus.push(items),
   };
