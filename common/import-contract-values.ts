@@ -1,9 +1,6 @@
-/** An import record that is refused; a route answers it as a bad request with its message. */
-class ImportContractError extends Error {
-  readonly statusCode = 400;
-}
+import { Failure } from "./failure.ts";
 
-export const importContractError = (detail: string) => new ImportContractError(`Invalid import contract: ${detail}`);
+export const importContractError = (detail: string) => new Failure(400, `Invalid import contract: ${detail}`);
 
 const MAX_IDENTIFIER = 160;
 const MAX_DISPLAY_TEXT = 240;

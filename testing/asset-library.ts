@@ -8,7 +8,6 @@ import { createLogs } from "../server/core/logs.ts";
 import { createOutboundHttp } from "../server/core/outbound-http.ts";
 import { createModelCodeMaker } from "../server/db/asset-code.ts";
 import { createSidecarWriter } from "../server/db/metadata-sidecar.ts";
-import { registerFinalAnswers } from "../server/routes/final-answers.ts";
 import { createLibraryFolder } from "./folders.ts";
 import { openTestLibrary } from "./library.ts";
 import { serveRoutes } from "./served-app.ts";
@@ -43,7 +42,6 @@ export async function serveToCaller(register: (app: Express) => void, headers: R
   const address = await serveRoutes((app) => {
     app.use(readActor);
     register(app);
-    registerFinalAnswers(app, { appLog: () => {} });
   });
   return async function ask(request: string, body?: object) {
     const [method, path] = request.split(" ") as [string, string];

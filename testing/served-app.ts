@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import express, { type Express } from "express";
+import { registerFinalAnswers } from "../server/routes/final-answers.ts";
 import { afterUse } from "./after-use.ts";
 
 /** Serves until the test ends, or the file's last one when it is called outside of a test; answers the address. */
@@ -15,7 +16,7 @@ export async function serve(listener: RequestListener): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
-/** Serves the routes that a test registers, with bodies and queries read as the real server reads them. */
+/** Serves the routes that a test registers, with bodies and queries read, and failures answered, as in the real server. */
 export function serveRoutes(register: (app: Express) => void): Promise<string> {
   const app = express();
   app.set("query parser", "simple");
@@ -24,5 +25,6 @@ export function serveRoutes(register: (app: Express) => void): Promise<string> {
     next();
   });
   register(app);
+  registerFinalAnswers(app, { appLog: () => {} });
   return serve(app);
 }

@@ -1,4 +1,5 @@
 import { parentPort } from "node:worker_threads";
+import { Failure } from "../../common/failure.ts";
 import { createWorkerQueue, type WorkerQueueOptions } from "./worker-queue.ts";
 
 /** What a thread can do, by the names under which it is asked for it. */
@@ -10,11 +11,14 @@ interface Job {
   input: unknown[];
 }
 
-/** An error that is sent as it is arrives with its message alone. */
-type JobAnswer = { result: unknown } | { message: string; details: Record<string, unknown> };
+/** An error that is sent as it is arrives with its message alone, and none keeps its class. */
+type JobAnswer =
+  | { result: unknown }
+  | { failure: ConstructorParameters<typeof Failure> }
+  | { message: string; details: Record<string, unknown> };
 
 /** What callers look at in an error, when it is there. */
-const ERROR_DETAILS = ["code", "syscall", "statusCode"];
+const ERROR_DETAILS = ["code", "syscall"];
 
 /** What ended a thread means nothing to the user, by the name or code of the error. */
 const REASONS_FOR_ENDING: ReadonlyMap<string | undefined, string> = new Map([
@@ -33,7 +37,7 @@ export function answerJobs(jobs: Jobs): void {
 
 /**
  * Has a thread of that module do its jobs while the server goes on answering, one after the other. A job that fails does
- * so here, with its message, its code and its status.
+ * so here, as a `Failure` if it was one, else with its message and its code.
  */
 export function createJobRunner<Offered extends Jobs>(module: string, options?: WorkerQueueOptions) {
   const askWorker = createWorkerQueue(module, options);
@@ -43,6 +47,7 @@ export function createJobRunner<Offered extends Jobs>(module: string, options?: 
   ): Promise<Awaited<ReturnType<Offered[Name]>>> {
     const job: Job = { name, input };
     const answer = (await askWorker(job).catch(explain)) as JobAnswer;
+    if ("failure" in answer) throw new Failure(...answer.failure);
     if ("message" in answer) throw Object.assign(new Error(answer.message), answer.details);
     return answer.result as never;
   };
@@ -54,6 +59,7 @@ async function doJob(jobs: Jobs, { name, input }: Job): Promise<JobAnswer> {
     // A buffer may be a piece of a larger one, such as a picture within its file, which would go along.
     return { result: Buffer.isBuffer(result) ? new Uint8Array(result) : result };
   } catch (error) {
+    if (error instanceof Failure) return { failure: [error.statusCode, error.message, error.members] };
     const details = Object.entries(error as Error).filter(([name]) => ERROR_DETAILS.includes(name));
     return { message: (error as Error).message, details: Object.fromEntries(details) };
   }

@@ -1,15 +1,13 @@
 import { existsSync, statSync } from "node:fs";
 import { resolve } from "node:path";
 import { type ArchiveMember, readArchiveAddress } from "../../common/archive-address.ts";
+import { Failure } from "../../common/failure.ts";
 import { containedPath, isReallyWithin } from "../files/contained-path.ts";
 
 interface PreviewFolders {
   DATA_DIR: string;
   DIRS: { downloads: string };
 }
-
-/** A failure that lies with the request: routes answer it with this status and its message. */
-export const refusal = (statusCode: number, message: string) => Object.assign(new Error(message), { statusCode });
 
 export function isArchiveAddress(path: string): boolean {
   return readArchiveAddress(path) !== null;
@@ -21,15 +19,15 @@ export function findArchive(address: string, { DATA_DIR, DIRS }: PreviewFolders)
   const archivePath = resolve(member.archivePath);
   // The user may have moved the downloads out of the data folder.
   const isOwn = [DATA_DIR, DIRS.downloads].some((folder) => isReallyWithin(folder, archivePath));
-  if (!isOwn) throw refusal(403, "Access denied");
-  if (!existsSync(archivePath)) throw refusal(404, "ZIP not found");
+  if (!isOwn) throw new Failure(403, "Access denied");
+  if (!existsSync(archivePath)) throw new Failure(404, "ZIP not found");
   return { archivePath, entryName: member.entryName };
 }
 
 /** A file of the downloads folder, from its path in it. */
 export function findDownload(path: string, { DIRS }: Pick<PreviewFolders, "DIRS">): string {
   const found = pathInDownloads(path, DIRS.downloads);
-  if (!statSync(found, { throwIfNoEntry: false })?.isFile()) throw refusal(404, "Not found");
+  if (!statSync(found, { throwIfNoEntry: false })?.isFile()) throw new Failure(404, "Not found");
   return found;
 }
 
@@ -37,6 +35,6 @@ function pathInDownloads(path: string, downloads: string): string {
   try {
     return containedPath(downloads, path);
   } catch {
-    throw refusal(400, "Invalid path");
+    throw new Failure(400, "Invalid path");
   }
 }

@@ -1,4 +1,5 @@
 import type { Request, Response } from "express";
+import { Failure } from "../../common/failure.ts";
 import type { ImportRunItem } from "./import-run-record.ts";
 
 /** What a retry is about. */
@@ -27,9 +28,8 @@ declare global {
 export type ImportRetryRegistry = ReturnType<typeof createImportRetryRegistry>;
 
 const sourceUnavailable = () =>
-  Object.assign(new Error("The original import source is not available for retry."), {
+  new Failure(409, "The original import source is not available for retry.", {
     code: "IMPORT_RETRY_SOURCE_UNAVAILABLE",
-    statusCode: 409,
   });
 
 /** Knows for each kind of import who can run it again. */

@@ -71,7 +71,7 @@ export interface RunRow {
 
 /** Throws when the row breaks the rules that hold for every run. */
 export function toStoredRun(row: RunRow, items: ImportRunItem[]): StoredImportRun {
-  const run = normalizeImportRun({
+  const run = readRun({
     ...progressOf(row),
     plan: { ...JSON.parse(row.plan_json), items: items.map(toPlanItem) },
     error: row.error_message,
@@ -91,6 +91,15 @@ export function toListedRun(row: RunRow): ListedImportRun {
     plan,
     ...detailsOf<ReceiptHead>(plan, row),
   };
+}
+
+/** A damaged record is a fault of ours and not of those who ask for it, so it is no `Failure`. */
+function readRun(record: object): ImportRun {
+  try {
+    return normalizeImportRun(record);
+  } catch (error) {
+    throw new Error((error as Error).message, { cause: error });
+  }
 }
 
 function toPlanItem({ itemId, name, sourceKind, sourceRef, files }: ImportRunItem): ImportItem {

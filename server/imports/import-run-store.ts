@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
+import { Failure } from "../../common/failure.ts";
 import { requiredIdentifier } from "../../common/import-contract-values.ts";
 import {
   canonicalImportOutcome,
@@ -54,12 +55,9 @@ const USUAL_LIST_LENGTH = 50;
 const MAX_LIST_LENGTH = 200;
 
 const refusedStep = (from: ImportRunStatus, to: ImportRunStatus) =>
-  Object.assign(new Error(`Import run cannot transition from ${from} to ${to}.`), { statusCode: 409 });
+  new Failure(409, `Import run cannot transition from ${from} to ${to}.`);
 const missingRetryParent = () =>
-  Object.assign(new Error("Retry parent import run is unavailable."), {
-    statusCode: 409,
-    code: "IMPORT_RETRY_PARENT_UNAVAILABLE",
-  });
+  new Failure(409, "Retry parent import run is unavailable.", { code: "IMPORT_RETRY_PARENT_UNAVAILABLE" });
 const cancelledByUser = () => Object.assign(new Error("Import cancelled"), { code: "IMPORT_CANCELLED" });
 
 export function isFinished(status: ImportRunStatus): boolean {

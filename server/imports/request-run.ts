@@ -1,5 +1,6 @@
 import type { Request } from "express";
 import { isPlainRecord } from "../../common/exact-record.ts";
+import { Failure } from "../../common/failure.ts";
 import type { ImportItem, ImportPlan, ImportReceipt } from "../../common/import-contracts.ts";
 import type { StoredImportRun } from "./import-run-record.ts";
 import { type ImportRunStore, isFinished } from "./import-run-store.ts";
@@ -14,10 +15,9 @@ export interface CompositeImportContext {
   parentItems: ImportItem[];
 }
 
-const invalidComposite = () => Object.assign(new Error("Invalid composite import context."), { statusCode: 400 });
-const inactiveComposite = () => Object.assign(new Error("Composite import run is not active."), { statusCode: 409 });
-const foreignSource = () =>
-  Object.assign(new Error("Composite import source does not belong to the parent run."), { statusCode: 409 });
+const invalidComposite = () => new Failure(400, "Invalid composite import context.");
+const inactiveComposite = () => new Failure(409, "Composite import run is not active.");
+const foreignSource = () => new Failure(409, "Composite import source does not belong to the parent run.");
 
 /** The mixed run that a request names in its body, or null for an import of its own. */
 export function resolveCompositeImportContext(

@@ -1,12 +1,12 @@
 import type { Database } from "better-sqlite3";
+import { Failure } from "../../common/failure.ts";
 
 export interface TargetCollection {
   id: string;
   name: string;
 }
 
-const missingCollection = () =>
-  Object.assign(new Error("Target collection not found."), { statusCode: 400, code: "COLLECTION_NOT_FOUND" });
+const missingCollection = () => new Failure(400, "Target collection not found.", { code: "COLLECTION_NOT_FOUND" });
 
 /** The collection that the new assets of an import are to join. */
 export function findTargetCollection(db: Database, id: string): TargetCollection {

@@ -1,4 +1,5 @@
-import type { ErrorRequestHandler, Express } from "express";
+import type { ErrorRequestHandler, Express, Response } from "express";
+import { Failure } from "../../common/failure.ts";
 import type { RouteContext } from "../route-context.ts";
 
 /** What a request gets that no route has answered, or whose route has failed. */
@@ -7,12 +8,22 @@ export function registerFinalAnswers(app: Express, { appLog }: Pick<RouteContext
     res.status(404).json({ error: "Not found", path: req.path });
   });
 
-  const answerFailure: ErrorRequestHandler = (error, req, res, next) => {
+  const answerError: ErrorRequestHandler = (error, req, res, next) => {
+    // Only the class tells: errors of other origin have a `statusCode` too, such as that of a body that doesn't parse.
+    if (error instanceof Failure && !res.headersSent) {
+      answerFailure(res, error);
+      return;
+    }
     const { message = "", stack } = error instanceof Error ? error : { message: String(error) };
     appLog("error", `${req.method} ${req.path}: ${message}`, stack);
     // An answer that has begun can only be cut off, so that nobody takes it for whole.
     if (res.headersSent) next(error);
     else res.status(500).json({ error: message || "Internal server error" });
   };
-  app.use(answerFailure);
+  app.use(answerError);
+}
+
+/** Every failure that a route throws comes here by itself. */
+export function answerFailure(res: Response, { statusCode, message, members }: Failure): void {
+  res.status(statusCode).json({ error: message, ...members });
 }

@@ -1,3 +1,4 @@
+import { Failure } from "../../common/failure.ts";
 import { tryParse } from "../db/asset-record.ts";
 
 export const BATCH_TASK_CONTRACT = "plivora.batch-tasks.v1";
@@ -52,7 +53,7 @@ export interface TaskRequest {
 /** A task as callers see it. */
 export type BatchTask = NonNullable<ReturnType<typeof toPublicBatchTask>>;
 
-const refused = (message: string) => Object.assign(new Error(message), { statusCode: 400 });
+const refused = (message: string) => new Failure(400, message);
 
 /** Throws what the caller is told when the request isn't one for a task. */
 export function normalizeBatchTaskRequest(input: {

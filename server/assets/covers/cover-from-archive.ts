@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import { readArchiveAddress } from "../../../common/archive-address.ts";
+import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
-import { refusal } from "../../formats/preview-source.ts";
 import { getCachedZip } from "../../formats/zip-cache.ts";
 import { type CoverLibrary, writeFirstCover } from "./cover-writer.ts";
 
@@ -11,9 +11,9 @@ const PICTURE_NAME = /\.(jpe?g|png|webp)$/i;
 /** No real cover is larger, and the whole picture has to fit into memory. */
 const MAX_PICTURE_BYTES = 100 * 1024 * 1024;
 
-const noPicture = () => refusal(404, "No image in ZIP");
-const noArchive = () => refusal(404, "ZIP not found");
-const noEntry = () => refusal(404, "Entry not found in ZIP");
+const noPicture = () => new Failure(404, "No image in ZIP");
+const noArchive = () => new Failure(404, "ZIP not found");
+const noEntry = () => new Failure(404, "Entry not found in ZIP");
 
 /** Makes the first picture in an asset's archive its cover, and answers the cover's name. */
 export async function takeCoverFromArchive(

@@ -1,15 +1,15 @@
 import { closeSync, openSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
 import { isWithin } from "../../files/contained-path.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
-import { refusal } from "../../formats/preview-source.ts";
 import { type OutsideConverter, runOutsideConverter } from "../../previews/converters/outside-converters.ts";
 import type { FileServices } from "./new-file.ts";
 
-const noSuchModel = () => refusal(404, "Model not found");
+const noSuchModel = () => new Failure(404, "Model not found");
 
 /**
  * Has a program of the user's convert the first file of an asset that it can read, and adds the result to the asset.
@@ -28,9 +28,9 @@ export async function convertAssetFile(
   const output = join(folder, reserveName(folder, basename(source).slice(0, -converter.from.length) + converter.to));
   try {
     await runOutsideConverter(converter, source, output).catch((error) => {
-      throw refusal(502, error.message);
+      throw new Failure(502, error.message);
     });
-    if (!hasContent(output)) throw refusal(500, converter.outputMissing);
+    if (!hasContent(output)) throw new Failure(500, converter.outputMissing);
   } finally {
     if (!hasContent(output)) rmSync(output, { force: true }); // it was only reserved
   }
@@ -39,9 +39,9 @@ export async function convertAssetFile(
 
 function findSource({ DIRS }: FileServices, asset: ThinAssetRecord, { from, sourceMissing }: OutsideConverter): string {
   const entry = asset.files.find(({ localName, name }) => (localName || name || "").toLowerCase().endsWith(from));
-  if (!entry) throw refusal(400, `This asset has no ${from} file`);
+  if (!entry) throw new Failure(400, `This asset has no ${from} file`);
   const path = findFileToRead(DIRS, asset, entry);
-  if (!path) throw refusal(404, sourceMissing);
+  if (!path) throw new Failure(404, sourceMissing);
   return path;
 }
 

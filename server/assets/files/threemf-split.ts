@@ -1,12 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
 import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { runMeshJob } from "../../formats/mesh-jobs.ts";
-import { refusal } from "../../formats/preview-source.ts";
 import type { FileServices } from "./new-file.ts";
 import { plainStoredName } from "./stored-name.ts";
 
@@ -23,10 +23,10 @@ interface StlFile {
   stl: Uint8Array;
 }
 
-const noSuchModel = () => refusal(404, "Model not found");
-const noPackage = () => refusal(400, "没有找到 3MF 文件");
-const packageMissing = () => refusal(404, "3MF 文件物理路径不存在");
-const noSuchPart = (count: number) => refusal(400, `partIndex 越界（该 3MF 共 ${count} 个零件）`);
+const noSuchModel = () => new Failure(404, "Model not found");
+const noPackage = () => new Failure(400, "没有找到 3MF 文件");
+const packageMissing = () => new Failure(404, "3MF 文件物理路径不存在");
+const noSuchPart = (count: number) => new Failure(400, `partIndex 越界（该 3MF 共 ${count} 个零件）`);
 
 /** Adds the parts of an asset's 3MF file to the asset, each as an STL file. Answers the new entries. */
 export async function splitThreeMf(

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { basename, isAbsolute, relative, resolve } from "node:path";
 import { archiveAddress, entryNameOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { Failure } from "../../../common/failure.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { type FoundSource, findSources, type MatchMethod, scanFolder } from "./relink-search.ts";
 import {
@@ -57,9 +58,9 @@ const FAILURES = {
   SOURCE_RELINK_INCOMPLETE: [409, "The selected folder does not contain a complete matching source set."],
 } as const;
 
-export function relinkFailure(code: keyof typeof FAILURES): Error {
+export function relinkFailure(code: keyof typeof FAILURES): Failure {
   const [statusCode, message] = FAILURES[code];
-  return Object.assign(new Error(message), { code, statusCode });
+  return new Failure(statusCode, message, { code });
 }
 
 /** Looks for the sources of an asset in a folder that the user has chosen. */

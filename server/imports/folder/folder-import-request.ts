@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { UnknownRecord } from "../../../common/exact-record.ts";
+import { Failure } from "../../../common/failure.ts";
 import { findTargetCollection, type TargetCollection } from "../target-collection.ts";
 import { validateFolderPath } from "./folder-guard.ts";
 import type { GroupingStrategy } from "./folder-inventory.ts";
@@ -19,13 +20,12 @@ export interface FolderImportRequest {
   duplicateDecisions: unknown;
 }
 
-const refused = (message: string) => Object.assign(new Error(message), { statusCode: 400 });
-const missingFolder = () => refused("目录不存在");
+const missingFolder = () => new Failure(400, "目录不存在");
 
 /** Throws what the caller is told when the folder can't be imported as asked. */
 export function readFolderImportRequest(db: Database, body: UnknownRecord): FolderImportRequest {
   const refusal = validateFolderPath(body.folderPath);
-  if (refusal) throw refused(refusal);
+  if (refusal) throw new Failure(400, refusal);
   const folderPath = body.folderPath as string;
   const collection = body.collectionId ? findTargetCollection(db, String(body.collectionId)) : null;
   if (!existsSync(folderPath)) throw missingFolder();

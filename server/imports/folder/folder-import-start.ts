@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { basename } from "node:path";
 import type { Request } from "express";
+import { Failure } from "../../../common/failure.ts";
 import { IMPORT_PLAN_CONTRACT } from "../../../common/import-contracts.ts";
 import { BATCH_TASK_CONTRACT } from "../../tasks/batch-task.ts";
 import {
@@ -42,15 +43,9 @@ type FolderImportAnswer =
   | ({ ambiguityWarning: true; folderPath: string } & GroupingAmbiguity);
 
 const folderIsBusy = () =>
-  Object.assign(new Error("This folder is already being imported."), {
-    statusCode: 409,
-    code: "FOLDER_IMPORT_RUNNING",
-  });
+  new Failure(409, "This folder is already being imported.", { code: "FOLDER_IMPORT_RUNNING" });
 const sourceChanged = () =>
-  Object.assign(new Error("Folder contents changed after mixed-import preflight."), {
-    statusCode: 409,
-    code: "MIXED_SOURCE_CHANGED",
-  });
+  new Failure(409, "Folder contents changed after mixed-import preflight.", { code: "MIXED_SOURCE_CHANGED" });
 
 /** Looks through a folder, plans what to import, and begins. Throws what the caller is to be told. */
 export async function startFolderImport(

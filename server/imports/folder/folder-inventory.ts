@@ -2,6 +2,7 @@ import type { Dirent } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { Failure } from "../../../common/failure.ts";
 import { sortInTurns } from "./sort-in-turns.ts";
 
 /** What keeps a careless choice of a huge folder from occupying the server. */
@@ -85,15 +86,13 @@ interface PendingFolder {
 const collator = new Intl.Collator();
 
 const tooManyEntries = (entries: number, maxEntries: number) =>
-  Object.assign(new Error("Selected folder contains too many entries to scan safely."), {
+  new Failure(422, "Selected folder contains too many entries to scan safely.", {
     code: "FOLDER_SCAN_ENTRY_LIMIT",
-    statusCode: 422,
     detail: { entries, maxEntries },
   });
 const tookTooLong = (elapsedMs: number, maxDurationMs: number) =>
-  Object.assign(new Error("Folder inspection took too long. Choose a smaller folder and try again."), {
+  new Failure(422, "Folder inspection took too long. Choose a smaller folder and try again.", {
     code: "FOLDER_SCAN_TIME_LIMIT",
-    statusCode: 422,
     detail: { elapsedMs, maxDurationMs },
   });
 

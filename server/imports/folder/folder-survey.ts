@@ -1,5 +1,6 @@
 import { basename, join } from "node:path";
 import type { Database } from "better-sqlite3";
+import { Failure } from "../../../common/failure.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { folderImportItemKey } from "./folder-import-adapter.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
@@ -27,6 +28,9 @@ export interface FolderSurvey {
   ignored: IgnoredUnit[];
 }
 
+const scanFailed = ({ message, code = "FOLDER_SCAN_FAILED" }: NodeJS.ErrnoException) =>
+  new Failure(422, message, { code, detail: null });
+
 /** Walks the folder; whatever makes that fail is told to the caller. */
 export async function scanImportFolder({
   folderPath,
@@ -39,12 +43,7 @@ export async function scanImportFolder({
       isIgnored: isIgnorableImportPath,
     });
   } catch (error) {
-    throw Object.assign(error as Error, {
-      statusCode: 422,
-      code: "FOLDER_SCAN_FAILED",
-      detail: null,
-      ...(error as object),
-    });
+    throw error instanceof Failure ? error : scanFailed(error as Error);
   }
 }
 

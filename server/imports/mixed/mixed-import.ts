@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
+import { Failure } from "../../../common/failure.ts";
 import { IMPORT_RUN_CONTRACT } from "../../../common/import-contracts.ts";
 import type { EmitEvent } from "../../core/event-bus.ts";
 import { readFolderImportRequest } from "../folder/folder-import-request.ts";
@@ -41,16 +42,14 @@ const MAX_MESSAGE_LENGTH = 240;
 
 const PATH = /(?:[a-z]:[\\/]|\\\\|\/(?:users|home|private|tmp|var)\/)\S*/gi;
 
-const refusal = (statusCode: number, message: string, more: object = {}) =>
-  Object.assign(new Error(message), { statusCode, ...more });
-const sourcesMissing = () => refusal(400, "Mixed import requires at least one file and one folder.");
+const sourcesMissing = () => new Failure(400, "Mixed import requires at least one file and one folder.");
 const tooManySources = () =>
-  refusal(400, `A mixed import takes at most ${MAX_FILES} files and ${MAX_FOLDERS} folders.`);
-const runMissing = () => refusal(404, "Mixed import run not found.");
-const runFinished = () => refusal(409, "Mixed import run is already finished.");
-const nothingPending = () => refusal(409, "Mixed import source has no pending items.");
+  new Failure(400, `A mixed import takes at most ${MAX_FILES} files and ${MAX_FOLDERS} folders.`);
+const runMissing = () => new Failure(404, "Mixed import run not found.");
+const runFinished = () => new Failure(409, "Mixed import run is already finished.");
+const nothingPending = () => new Failure(409, "Mixed import source has no pending items.");
 const stillPending = (items: StoredImportRun["items"]) =>
-  refusal(409, "Mixed import still has pending items.", {
+  new Failure(409, "Mixed import still has pending items.", {
     code: "MIXED_IMPORT_PENDING",
     pending: items.map(({ itemId, name }) => ({ itemId, name })),
   });
@@ -83,7 +82,7 @@ export async function startMixedImport(services: MixedImportServices, body: Unkn
     emitEvent("import.started", plan.actor, null, { runId, entrypoint: plan.entrypoint, total });
     return { runId, contractVersion: IMPORT_RUN_CONTRACT, planVersion: plan.contractVersion, total, sources };
   } catch (error) {
-    throw Object.assign(error as Error, { statusCode: 400, code: "MIXED_IMPORT_START_FAILED", ...(error as object) });
+    throw startFailure(error, { statusCode: 400, code: "MIXED_IMPORT_START_FAILED" });
   }
 }
 
@@ -159,8 +158,15 @@ async function planFolder(services: MixedImportServices, request: UnknownRecord,
       fileCount,
     }));
   } catch (error) {
-    throw Object.assign(error as Error, { statusCode: 500, code: "MIXED_PREFLIGHT_FAILED", ...(error as object) });
+    throw startFailure(error, { statusCode: 500, code: "MIXED_PREFLIGHT_FAILED" });
   }
+}
+
+/** Whatever keeps a run from starting is told with its own status and code, as far as it has them. */
+function startFailure(error: unknown, fallback: { statusCode: number; code: string }): Failure {
+  const { statusCode } = error instanceof Failure ? error : fallback;
+  const { message, code = fallback.code } = error as NodeJS.ErrnoException;
+  return new Failure(statusCode, message, { code });
 }
 
 function describeSource(kind: MixedSourceKind, index: number): MixedSource {

@@ -1,4 +1,5 @@
 import { isPlainRecord } from "../../../common/exact-record.ts";
+import { Failure } from "../../../common/failure.ts";
 import { trimmed } from "../../../common/import-contract-values.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { shortenName } from "../../files/short-name.ts";
@@ -41,8 +42,7 @@ const DATA_URL_PREFIX = /^data:[^;,]+;base64,/;
 /** A text may promise this much more than its padding lets it hold. */
 const PADDING_BYTES = 2;
 
-export const importError = (message: string) => Object.assign(new Error(message), { statusCode: 400 });
-const fileTooLarge = (index: number) => importError(`files[${index}] exceeds the 50 MiB file limit.`);
+const fileTooLarge = (index: number) => new Failure(400, `files[${index}] exceeds the 50 MiB file limit.`);
 
 export function normalizeAssetImportRequest(body: unknown): AssetImportRequest {
   const input = isPlainRecord(body) ? body : {};
@@ -63,7 +63,7 @@ export function decodeAssetImportData(data: string, index = 0): Buffer {
   const text = data.replace(DATA_URL_PREFIX, "");
   if (sizeOfBase64(text.length) > ASSET_IMPORT_MAX_FILE_BYTES + PADDING_BYTES) throw fileTooLarge(index);
   const content = Buffer.from(text, "base64");
-  if (!isWhollyDecoded(text, content)) throw importError(`files[${index}].data must be valid base64.`);
+  if (!isWhollyDecoded(text, content)) throw new Failure(400, `files[${index}].data must be valid base64.`);
   if (content.length > ASSET_IMPORT_MAX_FILE_BYTES) throw fileTooLarge(index);
   return content;
 }
@@ -86,20 +86,20 @@ function sizeOfBase64(characters: number): number {
 }
 
 function readFiles(value: unknown): Pick<AssetImportRequest, "files" | "ignoredFiles"> {
-  if (!Array.isArray(value) || value.length === 0) throw importError("files must contain at least one file.");
-  if (value.length > ASSET_IMPORT_MAX_FILES) throw importError("A maximum of 100 files may be imported at once.");
+  if (!Array.isArray(value) || value.length === 0) throw new Failure(400, "files must contain at least one file.");
+  if (value.length > ASSET_IMPORT_MAX_FILES) throw new Failure(400, "A maximum of 100 files may be imported at once.");
   const files: AssetImportRequest["files"] = [];
   const ignoredFiles: AssetImportRequest["ignoredFiles"] = [];
   for (const [index, entry] of value.entries()) {
     const file = isPlainRecord(entry) ? entry : {};
     const givenName = trimmed(file.filename) || trimmed(file.name);
-    if (!givenName) throw importError(`files[${index}].filename is required.`);
+    if (!givenName) throw new Failure(400, `files[${index}].filename is required.`);
     // A file that lost its extension would be none of its kind any more.
     const filename = shortenName(givenName, { maxLength: MAX_NAME_LENGTH });
     if (isIgnorableImportPath(givenName)) {
       ignoredFiles.push({ filename, reason: "system-metadata" });
     } else if (typeof file.data !== "string" || !file.data) {
-      throw importError(`files[${index}].data is required.`);
+      throw new Failure(400, `files[${index}].data is required.`);
     } else {
       const description = String(file.description ?? "").slice(0, MAX_DESCRIPTION_LENGTH) || null;
       files.push({ filename, data: file.data, description });
@@ -110,7 +110,7 @@ function readFiles(value: unknown): Pick<AssetImportRequest, "files" | "ignoredF
 
 function readCollectionId(value: unknown): string | null {
   const id = trimmed(value);
-  if (id && !COLLECTION_ID.test(id)) throw importError("collectionId must be an opaque collection identifier.");
+  if (id && !COLLECTION_ID.test(id)) throw new Failure(400, "collectionId must be an opaque collection identifier.");
   return id || null;
 }
 

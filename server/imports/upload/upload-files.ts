@@ -1,10 +1,10 @@
+import { Failure } from "../../../common/failure.ts";
 import { isExecutable } from "../../assets/files/executable-types.ts";
 import { assetImportItemKey } from "./asset-import-records.ts";
 import {
   ASSET_IMPORT_MAX_TOTAL_BYTES,
   type AssetImportRequest,
   decodeAssetImportData,
-  importError,
 } from "./asset-import-request.ts";
 
 /** A file that came with a request, and the unit of the plan that it belongs to. */
@@ -27,10 +27,10 @@ export function readUploadedFiles({ mode, files }: AssetImportRequest): Uploaded
   }));
   const totalBytes = uploaded.reduce((sum, { content }) => sum + content.length, 0);
   if (totalBytes > ASSET_IMPORT_MAX_TOTAL_BYTES) {
-    throw importError("The import batch exceeds the 200 MiB total limit.");
+    throw new Failure(400, "The import batch exceeds the 200 MiB total limit.");
   }
   if (uploaded.some(({ filename }) => isExecutable(filename))) {
-    throw importError("Executable file types are not allowed.");
+    throw new Failure(400, "Executable file types are not allowed.");
   }
   return uploaded;
 }

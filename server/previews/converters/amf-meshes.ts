@@ -1,6 +1,6 @@
+import { Failure } from "../../../common/failure.ts";
 import { openArchive } from "../../files/archive-reader.ts";
 import type { PackedMeshPart } from "../../formats/mesh-parts.ts";
-import { refusal } from "../../formats/preview-source.ts";
 import { createTripletList } from "../../formats/triplet-list.ts";
 import { getAttr, tagPattern } from "../../formats/xml-scan.ts";
 import { tooLarge } from "./mesh-budget.ts";
@@ -19,7 +19,7 @@ function isZip(bytes: Buffer): boolean {
 
 function unpack(bytes: Buffer): Buffer {
   const document = openArchive(bytes).entries.find(({ name }) => /\.(amf|xml)$/i.test(name));
-  if (!document) throw refusal(422, "No AMF entry found in ZIP");
+  if (!document) throw new Failure(422, "No AMF entry found in ZIP");
   return document.read(MAX_DOCUMENT_BYTES);
 }
 

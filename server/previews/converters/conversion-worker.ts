@@ -1,8 +1,8 @@
 import { readFile } from "node:fs/promises";
+import { Failure } from "../../../common/failure.ts";
 import { openLargeArchive } from "../../files/archive-reader.ts";
 import { answerJobs } from "../../files/worker-jobs.ts";
 import { encodeMeshPart, type MeshPartsPayload, type PackedMeshPart } from "../../formats/mesh-parts.ts";
-import { refusal } from "../../formats/preview-source.ts";
 import { readAmf } from "./amf-meshes.ts";
 import { tessellateIges, tessellateStep } from "./cad-tessellation.ts";
 import { dxfToSvg } from "./dxf-to-svg.ts";
@@ -43,25 +43,25 @@ function convert(read: (bytes: Buffer) => Uint8Array | Promise<Uint8Array>) {
 
 async function unpack(archivePath: string, entryName: string): Promise<Buffer> {
   const entry = (await openLargeArchive(archivePath)).find(entryName);
-  if (!entry) throw refusal(404, "Entry not found in ZIP");
+  if (!entry) throw new Failure(404, "Entry not found in ZIP");
   return entry.read(MAX_ENTRY_BYTES);
 }
 
 function toMeshAnswer({ parts, health }: { parts: PackedMeshPart[]; health?: ShapeHealth }): Uint8Array {
-  if (parts.length === 0) throw refusal(422, "No parts found");
+  if (parts.length === 0) throw new Failure(422, "No parts found");
   const payload: MeshPartsPayload & { health?: ShapeHealth } = { parts: parts.map(encodeMeshPart), health };
   return new TextEncoder().encode(JSON.stringify(payload));
 }
 
 function toDrawing(svg: string | null, reasonForNone: string): Uint8Array {
-  if (svg === null) throw refusal(422, reasonForNone);
+  if (svg === null) throw new Failure(422, reasonForNone);
   return new TextEncoder().encode(svg);
 }
 
 /** These two load much that the others can do without. */
 async function convertPsd(bytes: Buffer): Promise<Uint8Array> {
   const { isPsb, psdToPngBuffer } = await import("./psd-to-png.ts");
-  if (isPsb(bytes)) throw refusal(422, "PSB is not supported — only regular PSD");
+  if (isPsb(bytes)) throw new Failure(422, "PSB is not supported — only regular PSD");
   return psdToPngBuffer(bytes);
 }
 

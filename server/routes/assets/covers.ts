@@ -4,7 +4,7 @@ import { replaceCover } from "../../assets/covers/cover-writer.ts";
 import { storeFileThumbnail } from "../../assets/covers/file-thumbnail.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
-import { answerFailures } from "../previews/preview-answers.ts";
+import { withoutLogRow } from "../without-log-row.ts";
 
 type Context = Pick<
   RouteContext,
@@ -17,7 +17,7 @@ const THUMBNAIL_PREFIX = /^data:image\/(jpeg|jpg|png|webp);base64,/i;
 export function registerArchiveCoverRoutes(app: Express, ctx: Context): void {
   app.post(
     "/api/models/:id/cover-from-zip",
-    answerFailures(async ({ params }, res) => {
+    withoutLogRow(async ({ params }, res) => {
       const asset = ctx.getModelById(String(params.id));
       if (!asset) res.status(404).json({ error: "Model not found" });
       else if (asset.cover) res.json({ cover: asset.cover, already: true });

@@ -1,4 +1,5 @@
 import type { Express, RequestHandler, Response } from "express";
+import { Failure } from "../../../common/failure.ts";
 import { SOURCE_HEALTH_CONTRACT } from "../../assets/sources/source-health.ts";
 import { createSourceReferenceService } from "../../assets/sources/source-reference-service.ts";
 import { SOURCE_RELINK_CONTRACT } from "../../assets/sources/source-relink.ts";
@@ -33,7 +34,7 @@ export function registerSourceReferenceRoutes(app: Express, ctx: Context): void 
         const preview = await sources.previewRelink(String(params.id), bodyText(body, "rootPath") ?? "");
         answer(res, preview, RELINK_HEADER);
       } catch (error) {
-        answerFailure(res, error, { error: "Source re-link scan failed.", code: "SOURCE_RELINK_SCAN_FAILED" });
+        throw readableFailure(error, "Source re-link scan failed.", "SOURCE_RELINK_SCAN_FAILED");
       }
     },
   );
@@ -52,7 +53,7 @@ export function registerSourceReferenceRoutes(app: Express, ctx: Context): void 
         const result = await sources.commitRelink(String(params.id), bodyText(body, "candidateId") ?? "", actor);
         answer(res, result, RELINK_HEADER);
       } catch (error) {
-        answerFailure(res, error, { error: "Source re-link failed.", code: "SOURCE_RELINK_FAILED" });
+        throw readableFailure(error, "Source re-link failed.", "SOURCE_RELINK_FAILED");
       }
     },
   );
@@ -73,8 +74,7 @@ function answer(res: Response, result: object | null, header: [string, string]):
 }
 
 /** Only the failures of the service's own are meant to be read; the text of any other may name a local path. */
-function answerFailure(res: Response, failure: unknown, fallback: { error: string; code: string }): void {
-  const { statusCode, message, code } = failure as Error & { statusCode?: number; code?: string };
-  if (statusCode) res.status(statusCode).json({ error: message, code });
-  else res.status(500).json({ ...fallback, code: code || fallback.code });
+function readableFailure(error: unknown, message: string, code: string): Failure {
+  if (error instanceof Failure) return error;
+  return new Failure(500, message, { code: (error as NodeJS.ErrnoException).code || code });
 }

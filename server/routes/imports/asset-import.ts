@@ -1,10 +1,12 @@
 import type { Express, Request, Response } from "express";
+import { Failure } from "../../../common/failure.ts";
 import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/import-contracts.ts";
 import type { PluginDirectory } from "../../imports/plugin-entitlement.ts";
 import { ASSET_IMPORT_CONTRACT } from "../../imports/upload/asset-import-request.ts";
 import { beginUpload, runUpload, type Upload } from "../../imports/upload/upload-import.ts";
 import { previewUpload } from "../../imports/upload/upload-preflight.ts";
 import type { RouteContext } from "../../route-context.ts";
+import { answerFailure } from "../final-answers.ts";
 
 type Context = Pick<
   RouteContext,
@@ -30,7 +32,7 @@ export function registerAssetImportRoutes(app: Express, ctx: Context): void {
     try {
       res.json(await previewUpload(ctx, req.body, callerOf(req)));
     } catch (error) {
-      refuse(res, error, { status: 400, message: "Import preflight failed." });
+      throw refusal(error, 400, "Import preflight failed.");
     }
   });
 
@@ -43,7 +45,8 @@ export function registerAssetImportRoutes(app: Express, ctx: Context): void {
     try {
       upload = beginUpload(ctx, req, callerOf(req));
     } catch (error) {
-      refuse(res, error, { status: 403 });
+      // Not thrown: a retry runs this too, and would put a code of its own beside the message.
+      answerFailure(res, refusal(error, 403));
       return;
     }
     res.set("X-Plivora-Import-Plan", IMPORT_PLAN_CONTRACT);
@@ -56,7 +59,9 @@ function callerOf({ actor }: Request) {
   return actor ?? { type: "user", id: "local" };
 }
 
-function refuse(res: Response, error: unknown, otherwise: { status: number; message?: string }): void {
-  const { statusCode = otherwise.status, message, code } = error as Error & { statusCode?: number; code?: string };
-  res.status(statusCode).json({ error: message || otherwise.message, code });
+/** Nothing has been imported yet, so any error counts as a refusal. */
+function refusal(error: unknown, statusCode: number, fallback = ""): Failure {
+  if (error instanceof Failure) return error;
+  const { message, code } = error as NodeJS.ErrnoException;
+  return new Failure(statusCode, message || fallback, { code });
 }

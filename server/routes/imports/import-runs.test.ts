@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { Failure } from "../../../common/failure.ts";
 import { openTestLibrary } from "../../../testing/library.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
 import { readActor } from "../../access/request-boundary.ts";
@@ -54,6 +55,13 @@ test("a plug-in sees its own imports, and others like missing ones", async () =>
   expect((await ask("/mine", { headers })).body).toMatchObject({ runId: "mine", items: [{}, {}, {}, {}] });
   expect(await ask("/users", { headers })).toMatchObject({ status: 404, body: { error: "Import run not found." } });
   expect((await ask("?limit=1")).body).toMatchObject({ runs: [{ runId: "users" }] });
+});
+
+test("a damaged run is a fault of the library's, not of the request", async () => {
+  const { db, begin, ask } = await startImports();
+  begin("run");
+  db.exec("UPDATE import_runs SET plan_json = json_set(plan_json, '$.grouping', 'odd')");
+  expect(await ask("/run")).toMatchObject({ status: 500 });
 });
 
 test("a folder import is paused, resumed and cancelled; an upload can't pause", async () => {
@@ -126,7 +134,7 @@ test("a retry asks for the sources and hands them to the road that can run it ag
     importRunStore.fail(id, "stopped");
   }
   importRetryRegistry.register("file-upload", (req, res) => {
-    if (req.body.files === "bad") throw Object.assign(new Error("No such files."), { statusCode: 400 });
+    if (req.body.files === "bad") throw new Failure(400, "No such files.");
     if (req.body.files === "broken") throw new Error("/home/ann is broken");
     res.json({ files: req.body.files, parent: req.importRetry?.retryOfRunId });
   });

@@ -1,5 +1,6 @@
 import type { Express, Request, Response } from "express";
 import { isPlainRecord } from "../../../common/exact-record.ts";
+import { Failure } from "../../../common/failure.ts";
 import { IMPORT_RUN_CONTRACT } from "../../../common/import-contracts.ts";
 import { buildImportDiagnostic, buildImportDiagnosticsPackage } from "../../imports/import-diagnostics.ts";
 import type { ImportRetry } from "../../imports/import-retry-registry.ts";
@@ -174,7 +175,7 @@ export function registerImportRunRoutes(app: Express, ctx: Context): void {
     try {
       await importRetryRegistry.execute(entrypoint, req, res, req.importRetry);
     } catch (error) {
-      if (!res.headersSent) answerFailedRetry(res, error);
+      if (!res.headersSent) throw retryFailure(error);
     }
   }
 }
@@ -195,10 +196,9 @@ function listRetryable({ items }: StoredImportRun): ImportRetry["retryableItems"
     .map(({ itemId, name, sourceKind, sourceRef }) => ({ itemId, name, sourceKind, sourceRef }));
 }
 
-function answerFailedRetry(res: Response, error: unknown): void {
-  const { statusCode, message, code } = error as { statusCode?: number; message: string; code?: string };
-  res.status(statusCode ?? 500).json({
-    error: statusCode ? message : "Import retry could not be started.",
-    code: code ?? "IMPORT_RETRY_FAILED",
-  });
+function retryFailure(error: unknown): Failure {
+  const { code = "IMPORT_RETRY_FAILED" } = error as NodeJS.ErrnoException;
+  return error instanceof Failure
+    ? new Failure(error.statusCode, error.message, { code })
+    : new Failure(500, "Import retry could not be started.", { code });
 }

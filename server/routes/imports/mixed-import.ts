@@ -1,4 +1,4 @@
-import type { Express, Request, RequestHandler } from "express";
+import type { Express } from "express";
 import {
   failMixedSource,
   finishMixedImport,
@@ -12,35 +12,15 @@ export function registerMixedImportRoutes(
   app: Express,
   { localOnly, ...services }: Pick<RouteContext, "localOnly"> & MixedImportServices,
 ): void {
-  app.post(
-    "/api/mixed-import/start",
-    localOnly,
-    answer(202, ({ body, actor }) => startMixedImport(services, body, actor)),
-  );
-  app.post(
-    "/api/mixed-import/:id/finish",
-    localOnly,
-    answer(200, ({ params }) => finishMixedImport(services, params.id)),
-  );
-  app.post(
-    "/api/mixed-import/:id/source-failed",
-    localOnly,
-    answer(200, ({ params, body }) => ({ success: true, run: failMixedSource(services, params.id, body) })),
-  );
-}
+  app.post("/api/mixed-import/start", localOnly, async ({ body, actor }, res) => {
+    res.status(202).json(await startMixedImport(services, body, actor));
+  });
 
-function answer(status: number, handle: (req: Request<{ id: string }>) => unknown): RequestHandler<{ id: string }> {
-  return async (req, res) => {
-    try {
-      res.status(status).json(await handle(req));
-    } catch (error) {
-      const { statusCode, message, code, pending } = error as Error & {
-        statusCode?: number;
-        code?: string;
-        pending?: unknown;
-      };
-      if (!statusCode) throw error;
-      res.status(statusCode).json({ error: message, code, pending });
-    }
-  };
+  app.post("/api/mixed-import/:id/finish", localOnly, ({ params }, res) => {
+    res.json(finishMixedImport(services, params.id as string));
+  });
+
+  app.post("/api/mixed-import/:id/source-failed", localOnly, ({ params, body }, res) => {
+    res.json({ success: true, run: failMixedSource(services, params.id as string, body) });
+  });
 }

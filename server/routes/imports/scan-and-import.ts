@@ -1,7 +1,7 @@
 import type { Express } from "express";
 import { startFolderImport } from "../../imports/folder/folder-import-start.ts";
 import type { RouteContext } from "../../route-context.ts";
-import { answerFolderImportFailures } from "./folder-import-answers.ts";
+import { withoutLogRow } from "../without-log-row.ts";
 
 type Context = Pick<
   RouteContext,
@@ -24,7 +24,7 @@ export function registerScanAndImportRoute(app: Express, ctx: Context): void {
   app.post(
     "/api/scan-and-import",
     ctx.localOnly,
-    answerFolderImportFailures(async (req, res) => {
+    withoutLogRow(async (req, res) => {
       const answer = await startFolderImport(ctx, req);
       if ("planVersion" in answer) res.set("X-Plivora-Import-Plan", answer.planVersion);
       res.json(answer);

@@ -2,7 +2,7 @@ import type { Express } from "express";
 import { readFolderImportRequest } from "../../imports/folder/folder-import-request.ts";
 import { previewFolderImport } from "../../imports/folder/folder-scan-preview.ts";
 import type { RouteContext } from "../../route-context.ts";
-import { answerFolderImportFailures } from "./folder-import-answers.ts";
+import { withoutLogRow } from "../without-log-row.ts";
 
 export function registerScanPreviewRoute(
   app: Express,
@@ -11,7 +11,7 @@ export function registerScanPreviewRoute(
   app.post(
     "/api/scan-preview",
     localOnly,
-    answerFolderImportFailures(async ({ body, actor }, res) => {
+    withoutLogRow(async ({ body, actor }, res) => {
       const request = readFolderImportRequest(db, body);
       res.json(await previewFolderImport({ db, DIRS }, request, actor));
     }),

@@ -1,7 +1,8 @@
 import { statSync } from "node:fs";
 import type { Express, Request } from "express";
+import { Failure } from "../../../common/failure.ts";
 import { convertAssetFile } from "../../assets/files/outside-conversion.ts";
-import { findArchive, findDownload, isArchiveAddress, refusal } from "../../formats/preview-source.ts";
+import { findArchive, findDownload, isArchiveAddress } from "../../formats/preview-source.ts";
 import { getCachedZip } from "../../formats/zip-cache.ts";
 import {
   type ConvertibleFormat,
@@ -12,7 +13,7 @@ import { OUTSIDE_CONVERTERS } from "../../previews/converters/outside-converters
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
 import { queryText } from "../query-values.ts";
-import { answerFailures } from "./preview-answers.ts";
+import { withoutLogRow } from "../without-log-row.ts";
 
 type Context = Pick<RouteContext, "db" | "DATA_DIR" | "DIRS" | "getModelById" | "syncModelFile">;
 
@@ -31,16 +32,16 @@ export function registerCadConvertRoutes(app: Express, ctx: Context): void {
   servePreview("/api/cad-mesh", "application/json", (path) => {
     const extension = /\.([^.]*)$/.exec(path)?.[1]?.toLowerCase() ?? "";
     const format = CAD_FORMATS.get(extension);
-    if (!format) throw refusal(400, "Unsupported extension for /api/cad-mesh");
+    if (!format) throw new Failure(400, "Unsupported extension for /api/cad-mesh");
     return [format, `.${extension}`];
   });
 
   for (const [name, converter] of Object.entries(OUTSIDE_CONVERTERS)) {
     app.post(
       `/api/cad-convert/${name}`,
-      answerFailures(async ({ body }, res) => {
+      withoutLogRow(async ({ body }, res) => {
         const modelId = bodyText(body, "modelId");
-        if (!modelId) throw refusal(400, "modelId required");
+        if (!modelId) throw new Failure(400, "modelId required");
         res.json({ ok: true, file: await convertAssetFile(ctx, modelId, converter, `plugin:${name}`) });
       }),
     );
@@ -48,9 +49,9 @@ export function registerCadConvertRoutes(app: Express, ctx: Context): void {
 
   app.get(
     "/api/zip-list",
-    answerFailures(async ({ query }, res) => {
+    withoutLogRow(async ({ query }, res) => {
       const path = findDownload(queryText(query, "path") ?? "", ctx);
-      if (!hasEnding(path, ".zip")) throw refusal(400, "Only .zip is supported");
+      if (!hasEnding(path, ".zip")) throw new Failure(400, "Only .zip is supported");
       const { entries } = await getCachedZip(path);
       res.json({
         entries: entries.map(({ name, expandedBytes, isDirectory }) => ({ name, size: expandedBytes, isDirectory })),
@@ -70,7 +71,7 @@ export function registerCadConvertRoutes(app: Express, ctx: Context): void {
     const convertForPreview = createPreviewConverter();
     app.get(
       route,
-      answerFailures(async (req, res) => {
+      withoutLogRow(async (req, res) => {
         const [format, ending] = chooseFormat(queryText(req.query, "path") ?? "");
         const preview = await convertForPreview(format, await resolveRequestedFile(req, ctx, ending));
         res.type(contentType).end(preview);
@@ -88,13 +89,13 @@ async function resolveRequestedFile(
   const requested = queryText(query, "path") ?? "";
   if (!isArchiveAddress(requested)) {
     const path = findDownload(requested, ctx);
-    if (!hasEnding(path, ending)) throw refusal(400, `Not a ${ending} file`);
+    if (!hasEnding(path, ending)) throw new Failure(400, `Not a ${ending} file`);
     return { path, key: path, modifiedMs: statSync(path).mtimeMs };
   }
   const { archivePath, entryName } = findArchive(requested, ctx);
-  if (!hasEnding(entryName, ending)) throw refusal(400, `Entry is not a ${ending} file`);
+  if (!hasEnding(entryName, ending)) throw new Failure(400, `Entry is not a ${ending} file`);
   const archive = await getCachedZip(archivePath);
-  if (!archive.find(entryName)) throw refusal(404, "Entry not found in ZIP");
+  if (!archive.find(entryName)) throw new Failure(404, "Entry not found in ZIP");
   return { path: archivePath, entry: entryName, key: requested, modifiedMs: statSync(archivePath).mtimeMs };
 }
 

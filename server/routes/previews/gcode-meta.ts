@@ -1,11 +1,12 @@
 import { statSync } from "node:fs";
 import type { Express, Request } from "express";
+import { Failure } from "../../../common/failure.ts";
 import { createParseCache } from "../../files/parse-cache.ts";
 import { bestThumbnail, extractMeta, type GcodeMeta, readHeaderChunk } from "../../formats/gcode-header.ts";
-import { findDownload, isArchiveAddress, refusal } from "../../formats/preview-source.ts";
+import { findDownload, isArchiveAddress } from "../../formats/preview-source.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { queryText } from "../query-values.ts";
-import { answerFailures } from "./preview-answers.ts";
+import { withoutLogRow } from "../without-log-row.ts";
 
 /** What slicers write into the head of a G-code file. */
 export function registerGcodeRoutes(app: Express, { DIRS }: Pick<RouteContext, "DIRS">): void {
@@ -14,7 +15,7 @@ export function registerGcodeRoutes(app: Express, { DIRS }: Pick<RouteContext, "
 
   app.get(
     "/api/gcode-thumb",
-    answerFailures((req, res) => {
+    withoutLogRow((req, res) => {
       const path = resolveGcodePath(req);
       const { mtimeMs } = statSync(path);
       const picture = thumbnails.get(path, mtimeMs) ?? readThumbnail(path);
@@ -25,7 +26,7 @@ export function registerGcodeRoutes(app: Express, { DIRS }: Pick<RouteContext, "
 
   app.get(
     "/api/gcode-meta",
-    answerFailures((req, res) => {
+    withoutLogRow((req, res) => {
       const path = resolveGcodePath(req);
       const { mtimeMs } = statSync(path);
       const body = metadata.get(path, mtimeMs) ?? { ok: true, meta: extractMeta(readHeaderChunk(path)) };
@@ -36,15 +37,15 @@ export function registerGcodeRoutes(app: Express, { DIRS }: Pick<RouteContext, "
 
   function resolveGcodePath({ query }: Request): string {
     const requested = queryText(query, "path") ?? "";
-    if (isArchiveAddress(requested)) throw refusal(400, "zip-nested gcode not supported");
+    if (isArchiveAddress(requested)) throw new Failure(400, "zip-nested gcode not supported");
     const path = findDownload(requested, { DIRS });
-    if (!/\.(gcode|gco)$/i.test(path)) throw refusal(400, "Not a G-code file");
+    if (!/\.(gcode|gco)$/i.test(path)) throw new Failure(400, "Not a G-code file");
     return path;
   }
 }
 
 function readThumbnail(path: string): Buffer {
   const thumbnail = bestThumbnail(readHeaderChunk(path));
-  if (!thumbnail) throw refusal(404, "No embedded thumbnail found");
+  if (!thumbnail) throw new Failure(404, "No embedded thumbnail found");
   return Buffer.from(thumbnail.base64, "base64");
 }

@@ -1,10 +1,11 @@
 import { statSync } from "node:fs";
 import type { Express } from "express";
-import { findDownload, isArchiveAddress, refusal } from "../../formats/preview-source.ts";
+import { Failure } from "../../../common/failure.ts";
+import { findDownload, isArchiveAddress } from "../../formats/preview-source.ts";
 import { createPreviewConverter } from "../../previews/converters/convert-for-preview.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { queryText } from "../query-values.ts";
-import { answerFailures } from "./preview-answers.ts";
+import { withoutLogRow } from "../without-log-row.ts";
 
 /** Pictures that no browser can show, as PNG in their full size. */
 export function registerImageConvertRoutes(app: Express, ctx: Pick<RouteContext, "DIRS">): void {
@@ -12,7 +13,7 @@ export function registerImageConvertRoutes(app: Express, ctx: Pick<RouteContext,
     const convertForPreview = createPreviewConverter();
     app.get(
       `/api/${format}-preview`,
-      answerFailures(async ({ query }, res) => {
+      withoutLogRow(async ({ query }, res) => {
         const path = resolvePlainPath(queryText(query, "path") ?? "", `.${format}`);
         const png = await convertForPreview(format, { path, key: path, modifiedMs: statSync(path).mtimeMs });
         res.type("image/png").end(png);
@@ -21,9 +22,9 @@ export function registerImageConvertRoutes(app: Express, ctx: Pick<RouteContext,
   }
 
   function resolvePlainPath(requested: string, ending: string): string {
-    if (isArchiveAddress(requested)) throw refusal(400, "zip-nested files not supported for this format");
+    if (isArchiveAddress(requested)) throw new Failure(400, "zip-nested files not supported for this format");
     const path = findDownload(requested, ctx);
-    if (!path.toLowerCase().endsWith(ending)) throw refusal(400, "Wrong file type for this endpoint");
+    if (!path.toLowerCase().endsWith(ending)) throw new Failure(400, "Wrong file type for this endpoint");
     return path;
   }
 }

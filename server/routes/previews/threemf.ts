@@ -1,9 +1,10 @@
 import { statSync } from "node:fs";
 import type { Server } from "node:http";
 import type { Express, Request, Response } from "express";
+import { Failure } from "../../../common/failure.ts";
 import { splitThreeMf } from "../../assets/files/threemf-split.ts";
 import { runMeshJob } from "../../formats/mesh-jobs.ts";
-import { findArchive, findDownload, isArchiveAddress, refusal } from "../../formats/preview-source.ts";
+import { findArchive, findDownload, isArchiveAddress } from "../../formats/preview-source.ts";
 import type { PackagePlace } from "../../formats/threemf-package.ts";
 import { createThreeMfPartsService } from "../../formats/threemf-parts-service.ts";
 import { serverTiming } from "../../formats/threemf-parts-timing.ts";
@@ -11,7 +12,7 @@ import { extract3mfThumb } from "../../formats/threemf-thumbnail.ts";
 import { getCachedZip } from "../../formats/zip-cache.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { queryText } from "../query-values.ts";
-import { answerFailures } from "./preview-answers.ts";
+import { withoutLogRow } from "../without-log-row.ts";
 
 type Context = Pick<RouteContext, "db" | "DATA_DIR" | "DIRS" | "getModelById" | "syncModelFile" | "writeMetadata">;
 
@@ -27,37 +28,37 @@ export function registerThreeMfRoutes(app: Express, ctx: Context): void {
 
   app.get(
     "/api/3mf-parts",
-    answerFailures(async (req, res) => {
+    withoutLogRow(async (req, res) => {
       closeWithServer(req);
       const place = findPackage(req, ctx);
-      if (place.entry === undefined && !isThreeMf(place.path)) throw refusal(400, "Not a 3MF file");
+      if (place.entry === undefined && !isThreeMf(place.path)) throw new Failure(400, "Not a 3MF file");
       await answerParts(place, res);
     }),
   );
 
   app.get(
     "/api/3mf-stl",
-    answerFailures(async (req, res) => {
+    withoutLogRow(async (req, res) => {
       const stl = await convert(findPackage(req, ctx));
-      if (typeof stl === "string") throw refusal(422, EMPTY_PACKAGES[stl]);
+      if (typeof stl === "string") throw new Failure(422, EMPTY_PACKAGES[stl]);
       res.type("application/octet-stream").end(stl);
     }),
   );
 
   app.get(
     "/api/3mf-thumb",
-    answerFailures(async ({ query }, res) => {
+    withoutLogRow(async ({ query }, res) => {
       const file = queryText(query, "file");
-      if (!file) throw refusal(400, "file required");
+      if (!file) throw new Failure(400, "file required");
       const thumbnail = await extract3mfThumb(ctx.DIRS, queryText(query, "folder"), file);
-      if (!thumbnail) throw refusal(404, "No thumbnail found");
+      if (!thumbnail) throw new Failure(404, "No thumbnail found");
       res.set("Cache-Control", "public, max-age=86400").type("image/png").send(thumbnail);
     }),
   );
 
   app.post(
     "/api/models/:id/split-3mf",
-    answerFailures(async ({ params, body, actor }, res) => {
+    withoutLogRow(async ({ params, body, actor }, res) => {
       const { relPath, partIndex } = body;
       const files = await splitThreeMf(ctx, String(params.id), { relPath, partIndex, actorId: actor?.id });
       res.json({ success: true, count: files.length, files });
@@ -93,7 +94,7 @@ function findPackage({ query }: Request, ctx: Pick<Context, "DATA_DIR" | "DIRS">
   const requested = queryText(query, "path") ?? "";
   if (!isArchiveAddress(requested)) return { path: findDownload(requested, ctx) };
   const { archivePath, entryName } = findArchive(requested, ctx);
-  if (!isThreeMf(entryName)) throw refusal(400, "Entry is not a 3MF file");
+  if (!isThreeMf(entryName)) throw new Failure(400, "Entry is not a 3MF file");
   return { path: archivePath, entry: entryName };
 }
 
@@ -104,10 +105,10 @@ function isThreeMf(name: string): boolean {
 async function convert(place: PackagePlace) {
   try {
     if (place.entry && !(await getCachedZip(place.path)).find(place.entry)) {
-      throw refusal(404, "Entry not found in ZIP");
+      throw new Failure(404, "Entry not found in ZIP");
     }
     return await runMeshJob("convertPackage", place);
   } catch (error) {
-    throw "statusCode" in (error as Error) ? error : refusal(400, "Failed to parse 3MF file");
+    throw error instanceof Failure ? error : new Failure(400, "Failed to parse 3MF file");
   }
 }

@@ -1,10 +1,11 @@
 import type { Express } from "express";
+import { Failure } from "../../../common/failure.ts";
 import { baseNameOf, writeDragFile } from "../../formats/drag-file.ts";
-import { findArchive, isArchiveAddress, refusal } from "../../formats/preview-source.ts";
+import { findArchive, isArchiveAddress } from "../../formats/preview-source.ts";
 import { getCachedZip } from "../../formats/zip-cache.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { filenameHint } from "../filename-hint.ts";
-import { answerFailures } from "./preview-answers.ts";
+import { withoutLogRow } from "../without-log-row.ts";
 
 type Context = Pick<RouteContext, "localOnly" | "DATA_DIR" | "DIRS">;
 
@@ -25,7 +26,7 @@ export function registerZipEntryRoutes(app: Express, ctx: Context): void {
   app.get(
     "/api/zip-entry",
     ctx.localOnly,
-    answerFailures(async ({ query }, res) => {
+    withoutLogRow(async ({ query }, res) => {
       const { entryName, content } = await readEntry(query.path, {
         noAddress: "Invalid path (missing ::)",
         noEntry: "Entry not found in ZIP",
@@ -43,7 +44,7 @@ export function registerZipEntryRoutes(app: Express, ctx: Context): void {
   app.post(
     "/api/zip-entry/extract",
     ctx.localOnly,
-    answerFailures(async ({ body, query }, res) => {
+    withoutLogRow(async ({ body, query }, res) => {
       const member = await readEntry(body.path ?? query.path, {
         noAddress: "Invalid path",
         noEntry: "Entry not found",
@@ -53,10 +54,10 @@ export function registerZipEntryRoutes(app: Express, ctx: Context): void {
   );
 
   async function readEntry(address: unknown, refusals: { noAddress: string; noEntry: string }) {
-    if (typeof address !== "string" || !isArchiveAddress(address)) throw refusal(400, refusals.noAddress);
+    if (typeof address !== "string" || !isArchiveAddress(address)) throw new Failure(400, refusals.noAddress);
     const member = findArchive(address, ctx);
     const entry = (await getCachedZip(member.archivePath)).find(member.entryName);
-    if (!entry) throw refusal(404, refusals.noEntry);
+    if (!entry) throw new Failure(404, refusals.noEntry);
     return { ...member, content: await entry.read(MAX_ENTRY_BYTES) };
   }
 }
