@@ -13,6 +13,7 @@ import { scheduleLibraryRepairs } from "./assets/maintenance/library-repairs.ts"
 import { initReanchorEngine } from "./assets/sources/reanchor-engine.ts";
 import { finishPurges } from "./assets/trash/asset-purge.ts";
 import { createAssetTypesService } from "./assets/types/asset-types-service.ts";
+import { removeUnfinishedAssets } from "./assets/unfinished-assets.ts";
 import { createBackups } from "./core/backups.ts";
 import { createConfigStore } from "./core/config.ts";
 import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
@@ -34,7 +35,6 @@ import { createFolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import { endInterruptedFolderImports } from "./imports/folder/folder-import-tasks.ts";
 import { createImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import { createImportRunStore } from "./imports/import-run-store.ts";
-import { removeUnfinishedAssets } from "./imports/unfinished-assets.ts";
 import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
 import type { RouteContext } from "./route-context.ts";
 import { registerRuntimeIdentityRoute } from "./routes/core/runtime-identity.ts";

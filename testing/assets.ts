@@ -1,5 +1,5 @@
 import type { Database } from "better-sqlite3";
-import { type ModelRowValues, modelToRow, type UncheckedAssetRecord } from "../server/db/asset-record.ts";
+import { modelToRow, prepareModelInsert, type UncheckedAssetRecord } from "../server/db/asset-record.ts";
 import { createMirrorWriter } from "../server/db/mirror-rows.ts";
 
 /** Puts an asset into a library: its row, and unless told otherwise the rows of its files, tags and collection. */
@@ -8,12 +8,8 @@ export function addAsset(
   record: UncheckedAssetRecord & { id: string; files?: unknown[]; tags?: unknown[] },
   { isMirrored = true } = {},
 ): string {
-  const row: ModelRowValues = modelToRow({ name: record.id, ...record });
-  const columns = Object.keys(row);
-  db.prepare(`
-    INSERT INTO models (${columns.join(", ")})
-    VALUES (${columns.map((column) => `@${column}`).join(", ")})
-  `).run(row);
+  const row = modelToRow({ name: record.id, ...record });
+  prepareModelInsert(db).run(row);
   if (isMirrored) {
     const { id, folder, files = [], tags = [], collectionId } = record;
     createMirrorWriter(db).addMissingMirrors({ id, folder, files, tags, collectionId, addedAt: row.addedAt });

@@ -5,7 +5,8 @@ import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import type { GenerateModelCode } from "../db/asset-code.ts";
 import { type ChangeServices, recordAssetChange } from "./asset-change.ts";
 import type { AssetServices } from "./asset-services.ts";
-import { type CoverServices, type GivenCover, storeFirstCover } from "./covers/first-cover.ts";
+import { type CoverServices, type GivenCover, stageFirstCover } from "./covers/first-cover.ts";
+import { storeNewAsset } from "./unfinished-assets.ts";
 
 interface AssetRequest extends GivenCover {
   name?: string;
@@ -18,43 +19,23 @@ interface AssetRequest extends GivenCover {
   tags: string[];
 }
 
-type Library = ChangeServices &
-  CoverServices &
-  Pick<AssetServices, "syncModelTags"> & { db: Database; generateModelCode: GenerateModelCode };
+interface Library extends ChangeServices, CoverServices, Pick<AssetServices, "insertAsset"> {
+  db: Database;
+  DIRS: { downloads: string; covers: string };
+  generateModelCode: GenerateModelCode;
+}
 
 /** Makes an asset from what somebody knows about it, without any file. */
 export async function createAsset(library: Library, request: AssetRequest, actor?: EventActor) {
   const id = randomUUID();
-  // An address that can't be read fails the request, so it comes before the cover is stored.
+  // An address that can't be read fails the request, so it comes before the cover is fetched.
   const files = request.fileUrl ? [remoteFile(request.fileUrl)] : [];
-  const cover = await storeFirstCover(library, id, request);
-  const asset = {
-    id,
-    code: library.generateModelCode(),
-    name: request.name || "Unnamed Model",
-    cover,
-    tags: request.tags,
-    source: request.source ?? "local",
-    sourceUrl: request.sourceUrl || null,
-    modelId: request.modelId || null,
-    files,
-    addedAt: new Date().toISOString(),
-    hasDownloads: 0,
-    isFavorite: false,
-    colorLabel: null,
-    assetType: "3d_model",
-    version: 1,
-    rating: 0,
-    printCount: 0,
-    notes: "",
-    status: 2,
-    deleted: false,
-    versions: [],
-  };
-  library.db.transaction(() => {
-    insertAsset(library.db, asset);
-    library.syncModelTags(id, asset.tags);
-  })();
+  const asset = await storeNewAsset(library, id, async (writer) => {
+    const cover = await stageFirstCover(library, writer, id, request);
+    const created = describeAsset(request, { id, code: library.generateModelCode(), cover, files });
+    writer.commit(() => library.insertAsset(created));
+    return created;
+  });
   const { name, source } = asset;
   recordAssetChange(library, {
     actor,
@@ -70,12 +51,34 @@ export async function createAsset(library: Library, request: AssetRequest, actor
   return asset;
 }
 
-/** What isn't named here has the value of a new row already. */
-function insertAsset(db: Database, asset: { id: string; files: AssetFileEntry[]; tags: string[] }): void {
-  db.prepare(`
-    INSERT INTO models (id, code, name, cover, source, sourceUrl, modelId, files, tags, addedAt, status)
-    VALUES (@id, @code, @name, @cover, @source, @sourceUrl, @modelId, @files, @tags, @addedAt, @status)
-  `).run({ ...asset, files: JSON.stringify(asset.files), tags: JSON.stringify(asset.tags) });
+/** The asset as the answer tells of it. */
+function describeAsset(
+  { name, tags, source, sourceUrl, modelId }: AssetRequest,
+  { id, code, cover, files }: { id: string; code: string; cover: string | null; files: AssetFileEntry[] },
+) {
+  return {
+    id,
+    code,
+    name: name || "Unnamed Model",
+    cover,
+    tags,
+    source: source ?? "local",
+    sourceUrl: sourceUrl || null,
+    modelId: modelId || null,
+    files,
+    addedAt: new Date().toISOString(),
+    hasDownloads: 0,
+    isFavorite: false,
+    colorLabel: null,
+    assetType: "3d_model",
+    version: 1,
+    rating: 0,
+    printCount: 0,
+    notes: "",
+    status: 2,
+    deleted: false,
+    versions: [],
+  };
 }
 
 function remoteFile(url: string): AssetFileEntry {

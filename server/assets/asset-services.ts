@@ -6,6 +6,7 @@ import { isPlainRecord } from "../../common/exact-record.ts";
 import { type ModelRow, parseArr, rowToModel, type ThinAssetRecord } from "../db/asset-record.ts";
 import { mirroredTags } from "../db/mirror-rows.ts";
 import { metadataPath } from "../files/owned-path-operations.ts";
+import { createAssetInsert, type InsertAsset } from "./new-asset-rows.ts";
 
 /** A file entry; `_fid` names the file row that it belongs to. */
 type SyncedFileEntry = AssetFileEntry & { _fid?: string };
@@ -13,6 +14,7 @@ type SyncedFileEntry = AssetFileEntry & { _fid?: string };
 export interface AssetServices {
   /** The record in its thin form, also of an asset in the trash. */
   getModelById(id: string): ThinAssetRecord | null;
+  insertAsset: InsertAsset;
   /** Makes the tag rows of an asset those of its tags. */
   syncModelTags(modelId: string, tags?: readonly unknown[] | null): void;
   /** Writes the row of one file and brings the asset's type and totals up to date. */
@@ -30,6 +32,7 @@ export function createAssetServices({ db, DIRS }: { db: Database; DIRS: { metada
       const row = findAsset.get(id);
       return row ? rowToModel(row, { thin: true }) : null;
     },
+    insertAsset: createAssetInsert(db),
     syncModelTags: db.transaction((modelId: string, tags?: readonly unknown[] | null) => {
       dropTags.run(modelId);
       for (const tag of mirroredTags(tags ?? [])) addTag.run(modelId, tag);

@@ -13,6 +13,7 @@ import { findFileOfRow, findFileToRead } from "../files/asset-files.ts";
 import { createAssetServices } from "./asset-services.ts";
 import { listFileRows } from "./files/file-rows.ts";
 import { finishPurges } from "./trash/asset-purge.ts";
+import { removeUnfinishedAssets } from "./unfinished-assets.ts";
 
 const LINES = 200;
 
@@ -138,6 +139,7 @@ test("whatever is cut off, assets keep their files and nothing is left of those 
       withLibrary(async (db) => {
         expect(output).not.toMatch(/^failed/m);
         // The next start does so too.
+        removeUnfinishedAssets({ db, DIRS: dirs });
         finishPurges({ db, DIRS: dirs, ...createAssetServices({ db, DIRS: dirs }) });
         const assets = db
           .prepare<[], ModelRow>("SELECT * FROM models")

@@ -1,3 +1,4 @@
+import type { Database, Statement } from "better-sqlite3";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 
 export interface PrintRecord {
@@ -191,6 +192,15 @@ export function modelToRow(record: UncheckedAssetRecord, options?: { thin: true 
     sortOrder: row.sortOrder || 0,
     lastPrintedAt: row.lastPrintedAt || null,
   };
+}
+
+/** The statement that adds a row of `models`: it takes what `modelToRow` answers. */
+export function prepareModelInsert(db: Database): Statement<[ModelRowValues]> {
+  const columns = Object.keys(modelToRow({}));
+  return db.prepare(`
+    INSERT INTO models (${columns.join(", ")})
+    VALUES (${columns.map((column) => `@${column}`).join(", ")})
+  `);
 }
 
 /** The JSON value of a text, or the fallback when there is no text or it can't be read. */

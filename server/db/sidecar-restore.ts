@@ -2,10 +2,9 @@ import { type Dirent, lstatSync, readFileSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import { ownedPath } from "../files/owned-path-operations.ts";
-import { modelToRow } from "./asset-record.ts";
+import { modelToRow, prepareModelInsert } from "./asset-record.ts";
 import { createMirrorWriter, FILE_COLUMNS, type ModelFileRow } from "./mirror-rows.ts";
 
-const MODEL_COLUMNS = Object.keys(modelToRow({}));
 const LIST_KEYS = ["files", "tags", "images", "versions", "printHistory"] as const;
 
 const refusal = (code: string) => Object.assign(new Error(code), { code });
@@ -13,10 +12,7 @@ const refusal = (code: string) => Object.assign(new Error(code), { code });
 /** Puts assets back from their sidecars; each comes back whole or not at all. */
 export function createSidecarRestorer(db: Database, directory: string) {
   const findAsset = db.prepare("SELECT 1 FROM models WHERE id = ?");
-  const addAsset = db.prepare(`
-    INSERT INTO models (${MODEL_COLUMNS.join(", ")})
-    VALUES (${MODEL_COLUMNS.map((column) => `@${column}`).join(", ")})
-  `);
+  const addAsset = prepareModelInsert(db);
   const { addFile, addMembership, addMissingMirrors } = createMirrorWriter(db);
 
   const restoreAsset = db.transaction((id: string, sidecar: Record<string, unknown>): boolean => {

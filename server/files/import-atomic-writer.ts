@@ -37,9 +37,12 @@ const MAX_NAME_BYTES = 255;
 export function createAtomicImportWriter({
   db,
   operationId,
+  beforeStaging,
 }: {
   db: Pick<Database, "transaction">;
   operationId: string;
+  /** Hears of each destination before anything is written for it. */
+  beforeStaging?: (finalPath: string) => void;
 }): AtomicImportWriter {
   if (typeof db?.transaction !== "function") throw new Error("Atomic import writer requires a SQLite database.");
   const operation = safeOperationId(operationId);
@@ -70,6 +73,7 @@ export function createAtomicImportWriter({
     }
     const temporaryPath = hiddenSibling(finalPath, `.${operation}.part`);
     const backupPath = hiddenSibling(finalPath, `.${operation}.rollback`);
+    beforeStaging?.(finalPath);
     mkdirSync(dirname(finalPath), { recursive: true });
     remove(temporaryPath);
     remove(backupPath);
@@ -95,7 +99,7 @@ export function createAtomicImportWriter({
         databaseWrite();
         // Last: should the process end before the rows are stored, the files would stay without anybody to know them.
         for (const entry of entries.values()) promote(entry);
-      })();
+      }).immediate();
     } catch (error) {
       rollBack();
       throw error;

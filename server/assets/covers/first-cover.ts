@@ -1,6 +1,7 @@
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
-import { replaceFile } from "../../files/replace-file.ts";
+import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 
 /** The picture that somebody gives a new asset; the data comes before the address. */
 export interface GivenCover {
@@ -15,27 +16,32 @@ export interface CoverServices {
 
 const DATA_URL_PREFIX = /^data:image\/[\w.+-]+;base64,/;
 
-/** Stores the cover of an asset that is being made, and answers its file name. */
-export async function storeFirstCover(
+/** Stages the cover of an asset that is being made, and answers its file name. */
+export async function stageFirstCover(
   { DIRS, downloadToFile }: CoverServices,
+  writer: AtomicImportWriter,
   assetId: string,
   { coverDataUrl, coverUrl }: GivenCover,
 ): Promise<string | null> {
-  try {
-    if (coverDataUrl) {
-      const name = `${assetId}.png`;
-      replaceFile(join(DIRS.covers, name), Buffer.from(coverDataUrl.replace(DATA_URL_PREFIX, ""), "base64"));
-      return name;
-    }
-    if (coverUrl) {
-      const name = assetId + extensionOf(coverUrl);
-      await downloadToFile(coverUrl, join(DIRS.covers, name), { retries: 0 });
-      return name;
-    }
-  } catch {
-    // An asset can do without a cover, and gets one from its first file.
+  if (coverDataUrl) {
+    const picture = Buffer.from(coverDataUrl.replace(DATA_URL_PREFIX, ""), "base64");
+    return stage(`${assetId}.png`, (path) => writeFile(path, picture));
+  }
+  if (coverUrl && URL.canParse(coverUrl)) {
+    return stage(assetId + extensionOf(coverUrl), (path) => downloadToFile(coverUrl, path, { retries: 0 }));
   }
   return null;
+
+  async function stage(name: string, write: (path: string) => Promise<void>): Promise<string | null> {
+    const path = join(DIRS.covers, name);
+    try {
+      await write(writer.stageFile(path));
+      return name;
+    } catch {
+      writer.discard(path);
+      return null; // an asset can do without a cover, and gets one from its first file
+    }
+  }
 }
 
 /** Some addresses go on behind the extension ("a.jpg!small"); a name with such signs couldn't be removed again. */

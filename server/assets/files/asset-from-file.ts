@@ -1,17 +1,24 @@
 import { randomUUID } from "node:crypto";
 import { writeFileSync } from "node:fs";
+import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { extToFileType, extToType } from "../../../common/asset-types.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
+import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../asset-pipeline.ts";
+import type { AssetServices } from "../asset-services.ts";
+import { storeNewAsset } from "../unfinished-assets.ts";
 import { findContentTwin } from "./content-twin.ts";
-import { type FileServices, storeWithRows } from "./new-file.ts";
 import { storedName } from "./stored-name.ts";
 
-type Library = ChangeServices &
-  FileServices & { DIRS: { covers: string }; generateModelCode: GenerateModelCode; schedulePreview: SchedulePreview };
+interface Library extends ChangeServices, Pick<AssetServices, "insertAsset"> {
+  db: Database;
+  DIRS: { downloads: string; covers: string };
+  generateModelCode: GenerateModelCode;
+  schedulePreview: SchedulePreview;
+}
 
 /** Makes an asset of one uploaded file, unless another asset holds the same content: then that one is named. */
 export async function createAssetFromFile(
@@ -28,29 +35,22 @@ export async function createAssetFromFile(
   const fileType = extToFileType(filename);
   const assetType = extToType(fileType);
   const { path, localName } = placeNewFile(DIRS, {}, storedName(id, filename));
-  storeWithRows(
-    db,
-    path,
-    (stagedPath) => writeFileSync(stagedPath, content),
-    ({ size, fingerprint }) => {
-      const entry = { name: filename, downloaded: true, localName, size, url: null };
-      db.prepare(`
-        INSERT INTO models (
-          id, code, name, source, files, tags, addedAt, status, assetType, hasDownloads, totalSizeBytes, fileHash
-        ) VALUES (?, ?, ?, 'local', ?, '[]', ?, 2, ?, 1, ?, ?)
-      `).run(
-        id,
-        library.generateModelCode(),
-        name,
-        JSON.stringify([entry]),
-        new Date().toISOString(),
-        assetType,
-        size,
-        fingerprint,
+  await storeNewAsset(library, id, (writer) => {
+    writeFileSync(writer.stageFile(path), content);
+    writer.commit(() => {
+      library.insertAsset(
+        {
+          id,
+          code: library.generateModelCode(),
+          name,
+          source: "local",
+          files: [{ name: filename, downloaded: true, localName, size: content.length, url: null }],
+          fileHash: fingerprintLocalBuffer(content),
+        },
+        actor?.id,
       );
-      library.syncModelFile(id, entry, actor?.id);
-    },
-  );
+    });
+  });
   recordAssetChange(library, {
     actor,
     id,

@@ -1,24 +1,27 @@
 import { randomUUID } from "node:crypto";
 import { basename, parse } from "node:path";
 import type { Database } from "better-sqlite3";
+import type { AssetType } from "../../../common/asset-types.ts";
 import { IMPORT_PLAN_CONTRACT } from "../../../common/import-contracts.ts";
 import { type AssetChange, type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
 import { addAnalysisJob, type SchedulePreview } from "../../assets/asset-pipeline.ts";
-import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
+import type { AssetServices } from "../../assets/asset-services.ts";
+import { leadingType } from "../../assets/types/leading-type.ts";
+import { storeNewAsset } from "../../assets/unfinished-assets.ts";
+import type { GenerateModelCode } from "../../db/asset-code.ts";
 import { addLocalImportCatalogRecord, type ImportCatalog } from "../../files/import-dedup-policy.ts";
-import { noteUnfinishedAsset } from "../unfinished-assets.ts";
 import type { FolderUnitResult } from "./folder-import-adapter.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import type { FolderUnit } from "./folder-units.ts";
-import { type AssetRowServices, assetTypeOf, insertUnitAsset } from "./unit-asset-rows.ts";
 import { type CopySteps, copyUnitFiles } from "./unit-copy.ts";
 import { decideFolderUnit, type FolderUnitDecision } from "./unit-decision.ts";
-import type { UnitFiles } from "./unit-files.ts";
+import type { UnitFileEntry, UnitFiles } from "./unit-files.ts";
 import { indexUnitFiles } from "./unit-in-place.ts";
 
-export interface FolderLibrary extends ChangeServices, AssetRowServices {
+export interface FolderLibrary extends ChangeServices, Pick<AssetServices, "insertAsset"> {
   db: Database;
   DIRS: { downloads: string; covers: string };
+  generateModelCode: GenerateModelCode;
   schedulePreview: SchedulePreview;
 }
 
@@ -56,24 +59,36 @@ export async function importFolderUnit(context: UnitImportContext, unit: FolderU
 
   function addCopy(): Promise<UnitFiles> {
     const folder = managedFolderName(id, unit);
-    return noteUnfinishedAsset(library, { id, folder }, async () => {
-      const writer = createAtomicImportWriter({ db: library.db, operationId: id });
-      try {
-        const copied = await copyUnitFiles({ id, folder, writer, dirs: library.DIRS }, unit, context);
-        await passCheckPoint();
-        writer.commit(() => addRows(copied));
-        return copied;
-      } catch (error) {
-        writer.abort();
-        throw error;
-      }
+    return storeNewAsset(library, id, async (writer) => {
+      const copied = await copyUnitFiles({ id, folder, writer, dirs: library.DIRS }, unit, context);
+      await passCheckPoint();
+      writer.commit(() => addRows(copied));
+      return copied;
     });
   }
 
-  function addRows(found: UnitFiles): void {
-    const { storageMode } = request;
-    const { primaryPath: filePath } = found;
-    insertUnitAsset(library, { ...found, id, unit, decided, storageMode, collectionId: context.collectionId });
+  function addRows({ primaryPath: filePath, isTooLargeToPreview, ...found }: UnitFiles): void {
+    library.insertAsset(
+      {
+        id,
+        code: library.generateModelCode(),
+        name: unit.name,
+        source: "local",
+        modelId: unit.platformId,
+        folder: found.folder,
+        cover: found.cover,
+        files: found.entries,
+        tags: [...new Set(found.tags)],
+        notes: found.notes,
+        fileHash: decided.fingerprint,
+        sourceHash: decided.sourceHash,
+        storageMode: request.storageMode,
+        collectionId: context.collectionId,
+        assetType: assetTypeOf(found.entries),
+        preview_status: isTooLargeToPreview ? "skipped_large" : "pending",
+      },
+      "folder-import",
+    );
     addAnalysisJob({ db: library.db, modelId: id, filePath, filename: basename(filePath) });
   }
 }
@@ -81,6 +96,10 @@ export async function importFolderUnit(context: UnitImportContext, unit: FolderU
 function managedFolderName(id: string, { projectName, filePaths }: FolderUnit): string {
   const name = (projectName ?? parse(filePaths[0]!).name).replace(/[^A-Za-z0-9]/g, "_");
   return `local_${id.slice(0, 8)}_${name.slice(0, MAX_FOLDER_NAME_LENGTH)}`;
+}
+
+function assetTypeOf(entries: readonly UnitFileEntry[]): AssetType {
+  return leadingType(entries.map(({ type }) => type));
 }
 
 /** The outcome of a unit that the library has, or that the user has to decide about. */

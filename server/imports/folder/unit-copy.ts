@@ -57,7 +57,6 @@ export async function copyUnitFiles(place: AssetPlace, unit: FolderUnit, steps: 
   return {
     folder: place.folder,
     entries: isArchive ? archiveEntries(primary.entry, members) : copies.map(({ entry }) => entry),
-    totalSizeBytes: copies.reduce((sum, { entry }) => sum + entry.size, 0),
     primaryPath,
     isTooLargeToPreview: isTooLargeToPreview(primary.entry, members),
     cover: picture && (await storeCover(place, staged, copies, picture)),

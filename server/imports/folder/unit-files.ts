@@ -11,7 +11,6 @@ export interface UnitFiles extends ThreeMfDescription {
   /** As the asset's row names it. */
   folder: string;
   entries: UnitFileEntry[];
-  totalSizeBytes: number;
   /** The file that the asset's preview and analysis are made of. */
   primaryPath: string;
   isTooLargeToPreview: boolean;

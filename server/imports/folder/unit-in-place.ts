@@ -26,7 +26,6 @@ export async function indexUnitFiles(
   return {
     folder,
     entries,
-    totalSizeBytes: entries.reduce((sum, { size }) => sum + size, 0),
     primaryPath,
     isTooLargeToPreview: isTooLargeToPreview(primary!, members),
     cover: null,

@@ -2,23 +2,20 @@ import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
-import { inferFromFiles } from "../../../common/asset-types.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../../assets/asset-pipeline.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
+import { storeNewAsset } from "../../assets/unfinished-assets.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { containedPath } from "../../files/contained-path.ts";
-import { type AtomicImportWriter, createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
-import { noteUnfinishedAsset } from "../unfinished-assets.ts";
+import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { ASSET_IMPORT_CONTRACT, type AssetImportRequest } from "./asset-import-request.ts";
 import type { UploadIdentity } from "./upload-decision.ts";
 import type { UploadedFile } from "./upload-files.ts";
 import { safeImportFilename } from "./upload-names.ts";
 
-export interface UploadLibrary
-  extends ChangeServices,
-    Pick<AssetServices, "getModelById" | "syncModelTags" | "syncModelFile"> {
+export interface UploadLibrary extends ChangeServices, Pick<AssetServices, "getModelById" | "insertAsset"> {
   db: Database;
   DIRS: { downloads: string; covers: string };
   generateModelCode: GenerateModelCode;
@@ -26,7 +23,7 @@ export interface UploadLibrary
 }
 
 /** An asset to be made of uploaded files. */
-interface NewAsset extends UploadIdentity {
+interface UploadedAsset extends UploadIdentity {
   name: string;
   files: readonly UploadedFile[];
 }
@@ -42,26 +39,16 @@ interface WrittenEntry {
 /** Puts a new asset with its files into the library, and has covers and analyses made. A failure leaves nothing of it. */
 export async function createUploadedAsset(
   library: UploadLibrary,
-  asset: NewAsset,
+  asset: UploadedAsset,
   request: AssetImportRequest,
   actor: EventActor,
 ): Promise<ThinAssetRecord> {
   const id = randomUUID();
-  const entries = await noteUnfinishedAsset(library, { id }, async () => {
-    const writer = createAtomicImportWriter({ db: library.db, operationId: id });
-    try {
-      const written: WrittenEntry[] = [];
-      for (const file of asset.files) written.push(await writeImportEntry(library, { id, writer }, file));
-      writer.commit(() => {
-        insertAsset(library, { ...asset, id, entries: written }, request);
-        library.syncModelTags(id, request.tags);
-        for (const entry of written) addFile(library, id, entry, actor);
-      });
-      return written;
-    } catch (error) {
-      writer.abort();
-      throw error;
-    }
+  const entries = await storeNewAsset(library, id, async (writer) => {
+    const written: WrittenEntry[] = [];
+    for (const file of asset.files) written.push(await writeImportEntry(library, { id, writer }, file));
+    writer.commit(() => addRows(library, { ...asset, id, entries: written }, request, actor));
+    return written;
   });
   const created = library.getModelById(id)!;
   announceAsset(library, created, entries, request, actor);
@@ -119,43 +106,17 @@ function orderCoverAndAnalysis(library: UploadLibrary, modelId: string, entries:
   }
 }
 
-function insertAsset(
-  { db, generateModelCode }: UploadLibrary,
-  { id, name, entries, fileHash, sourceHash }: Omit<NewAsset, "files"> & { id: string; entries: WrittenEntry[] },
+function addRows(
+  { db, generateModelCode, insertAsset }: UploadLibrary,
+  { id, name, entries, fileHash, sourceHash }: Omit<UploadedAsset, "files"> & { id: string; entries: WrittenEntry[] },
   { source, tags, collectionId }: AssetImportRequest,
+  actor: EventActor,
 ): void {
-  db.prepare(`
-    INSERT INTO models (id, code, name, source, files, tags, addedAt, status, assetType, hasDownloads, totalSizeBytes,
-      fileHash, sourceHash, collectionId)
-    VALUES (@id, @code, @name, @source, @files, @tags, @addedAt, 2, @assetType, 1, @totalSizeBytes,
-      @fileHash, @sourceHash, @collectionId)
-  `).run({
-    id,
-    code: generateModelCode(),
-    name,
-    source,
-    files: JSON.stringify(entries.map(toFileEntry)),
-    tags: JSON.stringify(tags),
-    addedAt: new Date().toISOString(),
-    assetType: inferFromFiles(entries),
-    totalSizeBytes: entries.reduce((sum, { size }) => sum + size, 0),
-    fileHash,
-    sourceHash,
-    collectionId,
-  });
-  if (collectionId) {
-    db.prepare("INSERT OR IGNORE INTO model_collections (modelId, collectionId) VALUES (?, ?)").run(id, collectionId);
-  }
-}
-
-function addFile({ db, syncModelFile }: UploadLibrary, id: string, entry: WrittenEntry, actor: EventActor): void {
-  syncModelFile(id, toFileEntry(entry), actor.id || actor.type);
-  if (!entry.description) return;
-  db.prepare("UPDATE model_files SET description = ? WHERE modelId = ? AND localName = ?").run(
-    entry.description,
-    id,
-    entry.localName,
-  );
+  const files = entries.map(toFileEntry);
+  const code = generateModelCode();
+  insertAsset({ id, code, name, source, files, tags, fileHash, sourceHash, collectionId }, actor.id || actor.type);
+  const describe = db.prepare("UPDATE model_files SET description = ? WHERE modelId = ? AND localName = ?");
+  for (const { localName, description } of entries) if (description) describe.run(description, id, localName);
 }
 
 function toFileEntry({ name, localName, size }: WrittenEntry) {

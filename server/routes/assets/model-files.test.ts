@@ -17,11 +17,12 @@ async function startFiles() {
     ...library,
     ask,
     rows: () => db.prepare("SELECT name, localName, url, size, downloaded, description FROM model_files").all(),
-    stored: () => readdirSync(DIRS.downloads, { recursive: true }).sort(),
+    stored: () => (readdirSync(DIRS.downloads, { recursive: true }) as string[]).filter(isNoNote).sort(),
     content: (path: string) => readFileSync(join(DIRS.downloads, path), "utf8"),
   };
 }
 
+const isNoNote = (name: string) => name !== ".unfinished";
 const upload = (filename: string, content: string | Buffer) => ({
   filename,
   data: Buffer.from(content).toString("base64"),

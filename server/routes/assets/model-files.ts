@@ -14,6 +14,7 @@ type Context = Pick<
   | "DIRS"
   | "generateModelCode"
   | "getModelById"
+  | "insertAsset"
   | "syncModelFile"
   | "downloadToFile"
   | "schedulePreview"

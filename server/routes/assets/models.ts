@@ -12,6 +12,7 @@ type Context = Pick<
   | "db"
   | "DIRS"
   | "generateModelCode"
+  | "insertAsset"
   | "syncModelTags"
   | "getModelById"
   | "downloadToFile"

@@ -13,7 +13,7 @@ type Context = Pick<
   | "writeMetadata"
   | "recordPluginAssetWrite"
   | "generateModelCode"
-  | "syncModelTags"
+  | "insertAsset"
   | "schedulePreview"
   | "importRunStore"
   | "folderImportJobs"

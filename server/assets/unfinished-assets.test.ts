@@ -1,0 +1,86 @@
+import { randomUUID } from "node:crypto";
+import { readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { addAsset } from "../../testing/assets.ts";
+import { createLibraryFolder, putFile } from "../../testing/folders.ts";
+import { openTestLibrary } from "../../testing/library.ts";
+import type { AtomicImportWriter } from "../files/import-atomic-writer.ts";
+import { removeUnfinishedAssets, storeNewAsset } from "./unfinished-assets.ts";
+
+const NOTHING_LEFT = { downloads: [".unfinished"], notes: [], covers: [] };
+
+function openLibraryFolder() {
+  const db = openTestLibrary();
+  const { dirs: DIRS } = createLibraryFolder();
+  const downloaded = (name: string) => join(DIRS.downloads, name);
+  const cover = (name: string) => join(DIRS.covers, name);
+  return { db, DIRS, downloaded, cover, startAgain, list, endWithin };
+
+  function startAgain() {
+    removeUnfinishedAssets({ db, DIRS });
+    return list();
+  }
+
+  function list() {
+    const [downloads, notes, covers] = [DIRS.downloads, downloaded(".unfinished"), DIRS.covers].map((folder) =>
+      readdirSync(folder).sort(),
+    );
+    return { downloads, notes, covers };
+  }
+
+  /** The process ends before the work does. */
+  function endWithin(work: (writer: AtomicImportWriter) => void): void {
+    void storeNewAsset({ db, DIRS }, randomUUID(), (writer) => {
+      work(writer);
+      return new Promise<void>(() => {});
+    });
+  }
+}
+
+test("after a crash, what was new stays exactly when a row names it, whatever its name", () => {
+  const { db, downloaded, cover, startAgain, endWithin } = openLibraryFolder();
+  putFile(downloaded("browser.stl"), "was there before");
+  putFile(cover("old.png"), "was there before");
+  endWithin((writer) => {
+    writer.stageDirectory(downloaded("site_1_Dragon")); // which the next import gets first
+    for (const name of ["castle.stl", "browser-1", "site_2_Castle"]) writer.stageFile(downloaded(name));
+    putFile(downloaded("castle.stl"));
+    putFile(downloaded("site_2_Castle/tower.stl"));
+    writeFileSync(writer.stageFile(cover("old.png")), "new picture");
+    putFile(`${writer.stageFile(cover("castle.png"))}.part`, "half a download");
+    putFile(cover("castle.png"));
+  });
+  endWithin((writer) => {
+    writer.stageDirectory(downloaded("site_1_Dragon"));
+    writer.stageDirectory(downloaded("browser-1"));
+    writeFileSync(writer.stageFile(cover("dragon.png")), "picture");
+    writer.commit(() => {
+      addAsset(db, { id: "dragon", folder: "site_1_Dragon", cover: "dragon.png" });
+      addAsset(db, { id: "files", files: [{ name: "1.stl", localName: join("browser-1", "1.stl") }] });
+    });
+  });
+  putFile(downloaded(".unfinished/damaged"), '{"place":"downl');
+
+  expect(startAgain()).toEqual({
+    downloads: [".unfinished", "browser-1", "browser.stl", "site_1_Dragon"],
+    notes: [],
+    covers: ["dragon.png", "old.png"],
+  });
+});
+
+test("work that fails or never commits leaves nothing", async () => {
+  const { db, DIRS, downloaded, cover, list } = openLibraryFolder();
+  const stage = (writer: AtomicImportWriter) => {
+    writer.stageDirectory(downloaded("Dragon"));
+    writeFileSync(writer.stageFile(cover("dragon.png")), "picture");
+  };
+  await storeNewAsset({ db, DIRS }, randomUUID(), stage);
+  expect(list()).toEqual(NOTHING_LEFT);
+  const failure = storeNewAsset({ db, DIRS }, randomUUID(), (writer) => {
+    stage(writer);
+    throw new Error("cancelled");
+  });
+  await expect(failure).rejects.toThrow("cancelled");
+  expect(list()).toEqual(NOTHING_LEFT);
+});
