@@ -11,3 +11,99 @@ export function isPlainRecord(value: unknown): value is UnknownRecord {
 export function ownField(record: UnknownRecord, name: string): unknown {
   return Object.getOwnPropertyDescriptor(record, name)?.value;
 }
+
+/**
+ * Answers a value in its checked form, or throws a `RefusedValue`. Put together, checks are the table of a record:
+ * `exactRecord({ productId: text({ minLength: 1 }), images: listOf(text()) })`.
+ */
+export type Check<Checked> = (value: unknown) => Checked;
+
+type Checks<Members> = { readonly [Name in keyof Members]: Check<Members[Name]> };
+
+/** Says nothing of the value, so that it can go anywhere; whoever checks makes a failure of their own of it. */
+export class RefusedValue extends Error {
+  /** "forbidden" for a member whose very name is refused. */
+  readonly reason: "invalid" | "forbidden";
+
+  constructor(reason: RefusedValue["reason"] = "invalid") {
+    super(`The value is ${reason}.`);
+    this.reason = reason;
+  }
+}
+
+/**
+ * A record with all of the `required` members, any of the `optional` ones, and no other. One that only holds undefined
+ * counts as missing. The answer is a frozen copy.
+ */
+export function exactRecord<Members extends object, Optional extends object = object>(
+  required: Checks<Members>,
+  optional = {} as Checks<Optional>,
+  isForbidden = (_name: string) => false,
+): Check<Readonly<Members & Partial<Optional>>> {
+  const checks = new Map(Object.entries<Check<unknown>>({ ...required, ...optional }));
+  return (value) => {
+    const members = plainRecord(value);
+    const others = Object.keys(members).filter((name) => !checks.has(name));
+    if (others.length > 0) throw new RefusedValue(others.some(isForbidden) ? "forbidden" : "invalid");
+    const isMissing = (name: string) => members[name] === undefined;
+    if (Object.keys(required).some(isMissing)) throw new RefusedValue();
+    const present = [...checks].filter(([name]) => !isMissing(name));
+    const checked = Object.fromEntries(present.map(([name, check]) => [name, check(members[name])]));
+    return Object.freeze(checked as Members & Partial<Optional>);
+  };
+}
+
+/** A record with whatever members it stores; a computed or hidden one is refused. The answer is a copy. */
+export function plainRecord(value: unknown): UnknownRecord {
+  if (!isPlainRecord(value)) throw new RefusedValue();
+  return Object.fromEntries(Reflect.ownKeys(value).map((name) => [name, storedValue(value, name)]));
+}
+
+/** A list without gaps and without members beside its items. The answer is a copy. */
+export function plainList(value: unknown, maxItems = Number.POSITIVE_INFINITY): unknown[] {
+  if (!Array.isArray(value) || Object.getPrototypeOf(value) !== Array.prototype) throw new RefusedValue();
+  const { length } = value;
+  if (length > maxItems || Reflect.ownKeys(value).length !== length + 1) throw new RefusedValue();
+  return Array.from({ length }, (_, index) => storedValue(value, String(index)));
+}
+
+export function listOf<Item>(check: Check<Item>, maxItems?: number): Check<readonly Item[]> {
+  return (value) => Object.freeze(plainList(value, maxItems).map((item) => check(item)));
+}
+
+export function text({ minLength = 0, maxLength = Number.POSITIVE_INFINITY, pattern = /^/ } = {}): Check<string> {
+  return (value) => {
+    const fits = typeof value === "string" && value.length >= minLength && value.length <= maxLength;
+    if (!fits || !pattern.test(value)) throw new RefusedValue();
+    return value;
+  };
+}
+
+export function wholeNumber(min: number, max: number): Check<number> {
+  return (value) => {
+    if (!Number.isInteger(value) || (value as number) < min || (value as number) > max) throw new RefusedValue();
+    return value as number;
+  };
+}
+
+export function oneOf<Value>(...values: readonly Value[]): Check<Value> {
+  return (value) => {
+    if (!values.includes(value as Value)) throw new RefusedValue();
+    return value as Value;
+  };
+}
+
+/**
+ * Tells whether a name is one of the words, however it is written: the word "apikey" finds `apiKey`, `API_KEY` and
+ * `api-key`. The words stand in one text, with blanks or line breaks between them.
+ */
+export function nameIsOneOf(words: string): (name: string) => boolean {
+  const known = new Set(words.trim().split(/\s+/));
+  return (name) => known.has(name.toLowerCase().replace(/[^a-z0-9]/g, ""));
+}
+
+function storedValue(holder: object, name: string | symbol): unknown {
+  const member = Object.getOwnPropertyDescriptor(holder, name);
+  if (typeof name === "symbol" || !member?.enumerable || !("value" in member)) throw new RefusedValue();
+  return member.value;
+}

@@ -19,6 +19,11 @@ import type { WholeLibrary } from "./db/whole-library.ts";
 import type { FolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import type { ImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import type { ImportRunStore } from "./imports/import-run-store.ts";
+import type { PluginDirectory } from "./plugins/plugin-directory.ts";
+import type { CapabilityRuntime } from "./tasks/capability-runtime.ts";
+import type { TaskCancelService } from "./tasks/task-cancel-service.ts";
+import type { TaskCreateService } from "./tasks/task-create-service.ts";
+import type { TaskReadService } from "./tasks/task-read-service.ts";
 
 /**
  * The services that routes share; one instance of each lives as long as the server. A family of routes names those it
@@ -59,4 +64,11 @@ export interface RouteContext extends AssetServices, OutboundHttp {
   importRunStore: ImportRunStore;
   importRetryRegistry: ImportRetryRegistry;
   folderImportJobs: FolderImportJobs;
+
+  /** A server that runs no plug-ins knows none. */
+  plugins?: PluginDirectory;
+  taskCreateService: TaskCreateService;
+  taskReadService: TaskReadService;
+  taskCancelService: TaskCancelService;
+  capabilityRuntime: CapabilityRuntime;
 }

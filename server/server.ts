@@ -41,7 +41,12 @@ import { registerRuntimeIdentityRoute } from "./routes/core/runtime-identity.ts"
 import { registerMedia, registerPage } from "./routes/core/static-files.ts";
 import { registerFinalAnswers } from "./routes/final-answers.ts";
 import { registerRoutes } from "./routes/index.ts";
+import { createCapabilityRuntime } from "./tasks/capability-runtime.ts";
 import { startJobProcessor } from "./tasks/job-processor.ts";
+import { createTaskCancelService } from "./tasks/task-cancel-service.ts";
+import { createTaskCreateService } from "./tasks/task-create-service.ts";
+import { createTaskReadService } from "./tasks/task-read-service.ts";
+import { startWorkerRecovery } from "./tasks/worker-recovery-scheduler.ts";
 
 declare global {
   /** How the desktop shell pairs browsers with its launch. No request can reach it. */
@@ -76,6 +81,7 @@ const WAITING_CONNECTIONS = 2048;
 
 /** What goes on beside the requests, in the order in which it starts; each answers how to stop it. */
 const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
+  WorkerRecovery: ({ capabilityRuntime }) => startWorkerRecovery(capabilityRuntime),
   UnfinishedWork: (ctx) => {
     // Not sooner: another server that has the port may be in the middle of it.
     endInterruptedImports(ctx);
@@ -159,6 +165,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
   });
   const DIRS = openManagedFolders(config.readConfig(), DATA_DIR);
   const _inMemBus = createEventBus();
+  const emitEvent = createEmitEvent({ db, bus: _inMemBus });
   const logs = createLogs(db);
   return {
     db,
@@ -172,7 +179,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     ...config,
     ...logs,
     _inMemBus,
-    emitEvent: createEmitEvent({ db, bus: _inMemBus }),
+    emitEvent,
     backups: createBackups({ db, backupDir: BACKUP_DIR, appLog: logs.appLog }),
     ...createOutboundHttp(config.readConfig),
     ...createAssetServices({ db, DIRS }),
@@ -187,6 +194,10 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     importRunStore: createImportRunStore(db),
     importRetryRegistry: createImportRetryRegistry(),
     folderImportJobs: createFolderImportJobs(),
+    taskCreateService: createTaskCreateService({ db, emitEvent }),
+    taskReadService: createTaskReadService({ db }),
+    taskCancelService: createTaskCancelService({ db, emitEvent }),
+    capabilityRuntime: createCapabilityRuntime({ db, emitEvent }),
   };
 }
 
@@ -253,10 +264,11 @@ function endInterruptedImports({ db, importRunStore, appLog }: RouteContext): vo
 }
 
 /** The queue lies below those who know what an analysis is, so it gets from here what to do. */
-function startOwnJobs({ db, emitEvent }: RouteContext): () => void {
+function startOwnJobs({ db, DIRS, emitEvent }: RouteContext): () => void {
   return startJobProcessor({
     db,
     emitEvent,
+    managedFolders: Object.values(DIRS),
     analyzeFile: (file) => analyzeAndStore({ ...file, db }),
     setAnalysisStatus: (modelId, status) => setStatus(db, "analysis_status", modelId, status),
   }).stop;

@@ -9,7 +9,21 @@ interface RequestFields {
   /** Whom the request claims to act for. Nobody has checked it, so it gives no rights. */
   actor?: EventActor;
   /** The plug-in that calls, once its session has been verified. */
-  pluginSession?: { id: string; pluginId: string; taskTypes: unknown };
+  pluginSession?: PluginSession;
+}
+
+/** What a verified plug-in session stands for. */
+export interface PluginSession {
+  id: string;
+  pluginId: string;
+  securityMode: string;
+  /** What the plug-in's manifest asks for. */
+  permissions: readonly string[];
+  /** The types of tasks that the plug-in may create. */
+  taskTypes: readonly string[];
+  userId: string;
+  tenantId: string;
+  workspaceId: string;
 }
 
 declare global {

@@ -1,15 +1,5 @@
 import type { Database } from "better-sqlite3";
-
-/** What the plug-in system knows of the plug-ins on this computer. */
-export interface PluginDirectory {
-  find(pluginId: string): { manifest: PluginManifest } | null;
-  isReleaseAllowed(pluginId: string): boolean;
-}
-
-interface PluginManifest {
-  permissions?: readonly string[];
-  networkAccess?: { allowedDomains?: readonly string[] };
-}
+import { isSwitchedOff, type PluginDirectory } from "../plugins/plugin-directory.ts";
 
 const PERMISSIONS_OF_A_REMOTE_IMPORT = ["models:write", "files:write", "network:fetch"];
 
@@ -35,9 +25,4 @@ export function getPluginManifest(
     throw new Error(`Plugin "${pluginId}" has no networkAccess.allowedDomains.`);
   }
   return { allowedDomains };
-}
-
-/** A plug-in that the registry doesn't know yet is on. */
-function isSwitchedOff(db: Database, pluginId: string): boolean {
-  return db.prepare("SELECT enabled FROM plugin_registry WHERE pluginId = ?").pluck().get(pluginId) === 0;
 }

@@ -45,6 +45,8 @@ import { registerImageConvertRoutes } from "./previews/image-convert.ts";
 import { registerStlAnalysisRoutes } from "./previews/stl-analysis.ts";
 import { registerThreeMfRoutes } from "./previews/threemf.ts";
 import { registerZipEntryRoutes } from "./previews/zip-entry.ts";
+import { registerJobRoutes, registerTaskRoutes } from "./tasks/tasks.ts";
+import { registerWorkerRoutes } from "./tasks/workers.ts";
 
 /** Every family of routes, in the order in which a request meets them: of two that match a path, the earlier answers. */
 const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
@@ -104,6 +106,10 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerModelUseRoutes,
   registerReconcileRoute,
   registerAppInfoRoute,
+  // tasks
+  registerTaskRoutes,
+  registerJobRoutes,
+  registerWorkerRoutes,
   registerAssetTypeRoutes,
 ];
 

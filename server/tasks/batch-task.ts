@@ -51,7 +51,7 @@ export interface TaskRequest {
 }
 
 /** A task as callers see it. */
-export type BatchTask = NonNullable<ReturnType<typeof toPublicBatchTask>>;
+export type BatchTask = ReturnType<typeof toPublicBatchTask>;
 
 const refused = (message: string) => new Failure(400, message);
 
@@ -121,9 +121,8 @@ export function isTerminalTaskStatus(status: unknown): boolean {
   return TERMINAL_STATUSES.includes(String(status ?? ""));
 }
 
-/** The task of a row; null for no row. Damaged columns read as empty ones. */
-export function toPublicBatchTask(row: JobRow | null | undefined) {
-  if (!row) return null;
+/** The task of a row. Damaged columns read as empty ones. */
+export function toPublicBatchTask(row: JobRow) {
   const status = row.status === "error" ? "failed" : row.status;
   return {
     contractVersion: BATCH_TASK_CONTRACT,

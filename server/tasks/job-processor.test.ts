@@ -1,7 +1,9 @@
+import { symlinkSync } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { addJobRow, readJobRow } from "../../testing/jobs.ts";
 import { openTestLibrary } from "../../testing/library.ts";
 import type { JobRow } from "./batch-task.ts";
 import { type JobProcessorOptions, selectEligiblePendingJob, startJobProcessor } from "./job-processor.ts";
@@ -16,6 +18,7 @@ beforeEach(() => {
   analyses = {};
   services = {
     db,
+    managedFolders: [],
     analyzeFile: async ({ filePath }) => (filePath.endsWith(".stl") ? { format: "STL" } : { error: "unreadable" }),
     setAnalysisStatus: (modelId, status) => {
       analyses[modelId] = status;
@@ -69,6 +72,22 @@ test("all waiting files are analyzed one after another, without a pause", async 
     ["asset.analyzed", { modelId: "good", assetType: "3d_model", format: "STL" }],
   ]);
   expect(events).toContainEqual(["job.completed", { jobId: gone, error: "file not found", taskContract }]);
+});
+
+test("plug-ins and agents learn nothing of files outside the library", async () => {
+  const [library, home] = [createTestFolder(), createTestFolder()];
+  const outside = putFile(`${home}/private.stl`);
+  symlinkSync(outside, `${library}/link.stl`);
+  const jobs = [putFile(`${library}/a.stl`), outside, `${library}/link.stl`].flatMap((filePath) =>
+    ["user", "plugin", "agent"].map((actor_type) => addJob({ actor_type, actor_id: "x", payload: { filePath } })),
+  );
+  await runQueue({ managedFolders: [library], isPluginReleaseAllowed: () => true });
+  expect(jobs.map((id) => readJob(id).status)).toEqual([
+    ...["done", "done", "done"],
+    ...["done", "error", "error"],
+    ...["done", "error", "error"],
+  ]);
+  expect(readJob(jobs[4]!)).toMatchObject({ error: `file not found: ${outside}`, result: null });
 });
 
 test("a job that is cancelled while it runs ends so, and its asset keeps what was found out", async () => {
@@ -187,17 +206,10 @@ async function runQueue({ emitEvent, ...options }: Partial<JobProcessorOptions> 
   return events;
 }
 
-function addJob({ payload = {}, ...columns }: Partial<Omit<JobRow, "payload">> & { payload?: unknown }): number {
-  const row = {
-    type: "analyze_asset",
-    payload: typeof payload === "string" ? payload : JSON.stringify(payload),
-    ...columns,
-  };
-  const names = Object.keys(row);
-  const insert = `INSERT INTO job_queue (${names.join(", ")}) VALUES (${names.map((name) => `@${name}`).join(", ")})`;
-  return Number(db.prepare(insert).run(row).lastInsertRowid);
+function addJob(columns: Partial<Parameters<typeof addJobRow>[1]>): number {
+  return addJobRow(db, { type: "analyze_asset", ...columns });
 }
 
 function readJob(id: number): JobRow {
-  return db.prepare<[number], JobRow>("SELECT * FROM job_queue WHERE id = ?").get(id)!;
+  return readJobRow(db, id);
 }

@@ -3,8 +3,7 @@ import type { Database } from "better-sqlite3";
 import type { JobRow } from "./batch-task.ts";
 import { recoverInterruptedJobs, releaseRunningJobs } from "./interrupted-jobs.ts";
 import { type JobServices, OWN_JOB_TYPES, runJob } from "./job-runs.ts";
-
-type IsPluginReleaseAllowed = (pluginId: string) => boolean;
+import { firstAllowed, type IsPluginReleaseAllowed } from "./next-job.ts";
 
 export interface JobProcessorOptions extends JobServices {
   /** Jobs of other plug-ins wait. */
@@ -65,8 +64,5 @@ export function selectEligiblePendingJob(db: Database, isPluginReleaseAllowed: I
     WHERE type IN (SELECT value FROM json_each(?)) AND status = 'pending'
     ORDER BY priority DESC, id
   `);
-  for (const job of pending.iterate(JSON.stringify(OWN_JOB_TYPES))) {
-    if (job.actor_type !== "plugin" || isPluginReleaseAllowed(String(job.actor_id)) === true) return job;
-  }
-  return null;
+  return firstAllowed(pending.iterate(JSON.stringify(OWN_JOB_TYPES)), isPluginReleaseAllowed);
 }

@@ -1,5 +1,5 @@
 import type { Database } from "better-sqlite3";
-import type { JobRow, TaskProgress } from "./batch-task.ts";
+import { type BatchTask, type JobRow, type TaskProgress, toPublicBatchTask } from "./batch-task.ts";
 
 interface NewJob {
   type: string;
@@ -32,6 +32,14 @@ export function addJob(db: Database, { type, modelId, payload, status = "pending
 
 export function reportJob(db: Database, id: number, progress: TaskProgress): void {
   db.prepare("UPDATE job_queue SET progress = ? WHERE id = ?").run(JSON.stringify(progress), id);
+}
+
+/** Ends a job that nobody has begun. */
+export function cancelPendingJob(db: Database, id: number): void {
+  const progress: TaskProgress = { done: 0, total: 0, percent: 100 };
+  db.prepare(
+    "UPDATE job_queue SET status = 'cancelled', cancelRequested = 1, doneAt = ?, progress = ? WHERE id = ?",
+  ).run(new Date().toISOString(), JSON.stringify(progress), id);
 }
 
 /** Asks whoever runs the job to end it. */
@@ -82,4 +90,13 @@ export function listRunningJobs(db: Database, types: readonly string[]): JobRow[
         AND id NOT IN (SELECT task_id FROM task_leases)
     `)
     .all(JSON.stringify(types));
+}
+
+export function findJob(db: Database, id: string | number): JobRow | undefined {
+  return db.prepare<[string | number], JobRow>("SELECT * FROM job_queue WHERE id = ?").get(id);
+}
+
+/** The task of a job that is there. */
+export function readTask(db: Database, id: number): BatchTask {
+  return toPublicBatchTask(findJob(db, id)!);
 }

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { EmitEvent } from "../core/event-bus.ts";
 import { tryParse } from "../db/asset-record.ts";
+import { isReallyWithin } from "../files/contained-path.ts";
 import { BATCH_TASK_CONTRACT, initialTaskProgress, type JobRow } from "./batch-task.ts";
 import { endJob, isJobCancelRequested, type JobEnd } from "./job-queue.ts";
 
@@ -9,6 +10,8 @@ import { endJob, isJobCancelRequested, type JobEnd } from "./job-queue.ts";
 export interface JobServices {
   db: Database;
   emitEvent?: EmitEvent;
+  /** Plug-ins and agents may have files analysed that lie in these. */
+  managedFolders: readonly string[];
   /** Finds out what there is to know of a file, and keeps it with its asset. An `error` in the answer is a failure. */
   analyzeFile: (file: AnalyzedFile) => Promise<{ error?: unknown; format?: unknown } | null>;
   /** Shows at the asset how its analysis stands. Never throws. */
@@ -77,9 +80,9 @@ function startJob({ db, emitEvent }: JobServices, { id }: JobRow): void {
 }
 
 async function runAnalysis(services: JobServices, job: JobRow): Promise<void> {
-  const { db, emitEvent, analyzeFile } = services;
+  const { db, emitEvent, analyzeFile, managedFolders } = services;
   const { modelId, filePath, mimeType = "", assetType = "other" } = readPayload(job);
-  if (!filePath || !existsSync(filePath)) {
+  if (!filePath || !existsSync(filePath) || !mayRead(job, filePath, managedFolders)) {
     const error = `file not found: ${filePath || "(no path in payload)"}`;
     finishJob(services, job, { status: "error", error, announcedError: "file not found" });
     showAnalysis(services, job, "error");
@@ -93,6 +96,12 @@ async function runAnalysis(services: JobServices, job: JobRow): Promise<void> {
   // What was found out stands in the asset's row, also when nobody wanted it any more.
   showAnalysis(services, job, error ? "error" : "done");
   if (modelId && !error) emitEvent?.("asset.analyzed", ...ACTOR, { modelId, assetType, format: result?.format });
+}
+
+/** Whoever adds a job can read its result: nobody but the user learns that way what else lies on the disk. */
+function mayRead({ actor_type }: JobRow, filePath: string, managedFolders: readonly string[]): boolean {
+  if (!actor_type || actor_type === "user" || actor_type === "desktop") return true;
+  return managedFolders.some((folder) => isReallyWithin(folder, filePath));
 }
 
 async function distillMemory(services: JobServices, job: JobRow): Promise<void> {

@@ -4,8 +4,9 @@ import type { EventActor } from "../../../common/asset-events.ts";
 import type { ImportPlan, ImportReceipt, ImportRunStatus } from "../../../common/import-contracts.ts";
 import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
+import type { PluginDirectory } from "../../plugins/plugin-directory.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
-import { getPluginManifest, type PluginDirectory } from "../plugin-entitlement.ts";
+import { getPluginManifest } from "../plugin-entitlement.ts";
 import {
   beginImportRun,
   type CompositeImportContext,

@@ -1,7 +1,6 @@
 import type { Express, Request, Response } from "express";
 import { Failure } from "../../../common/failure.ts";
 import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/import-contracts.ts";
-import type { PluginDirectory } from "../../imports/plugin-entitlement.ts";
 import { ASSET_IMPORT_CONTRACT } from "../../imports/upload/asset-import-request.ts";
 import { beginUpload, runUpload, type Upload } from "../../imports/upload/upload-import.ts";
 import { previewUpload } from "../../imports/upload/upload-preflight.ts";
@@ -23,7 +22,8 @@ type Context = Pick<
   | "schedulePreview"
   | "importRunStore"
   | "importRetryRegistry"
-> & { plugins?: PluginDirectory };
+  | "plugins"
+>;
 
 /** Files that come with the request become assets. */
 export function registerAssetImportRoutes(app: Express, ctx: Context): void {
