@@ -1,6 +1,8 @@
 import { isPlainRecord } from "./exact-record.ts";
 
 export const ASSET_API_CONTRACT = "plivora.asset.v1";
+export const ASSET_IMPORT_CONTRACT = "plivora.asset-import.v1";
+export const ASSET_REMOTE_CONTRACT = "plivora.asset-remote.v1";
 
 type Coerce<Value> = (value: unknown) => Value;
 

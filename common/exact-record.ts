@@ -12,6 +12,11 @@ export function ownField(record: UnknownRecord, name: string): unknown {
   return Object.getOwnPropertyDescriptor(record, name)?.value;
 }
 
+/** The value when it is a plain record, else an empty one: for members that may be missing. */
+export function recordOrEmpty(value: unknown): UnknownRecord {
+  return isPlainRecord(value) ? value : {};
+}
+
 /**
  * Answers a value in its checked form, or throws a `RefusedValue`. Put together, checks are the table of a record:
  * `exactRecord({ productId: text({ minLength: 1 }), images: listOf(text()) })`.

@@ -91,6 +91,13 @@ describe("a server by itself", () => {
     ["a path that climbs unseen", "GET /downloads/%2e%2e%2fplivora.db", {}, 404, "Not found"],
     ["a path through a link", "GET /downloads/link/plivora.db", {}, 404, "Not found"],
     ["a hidden file", "GET /downloads/.hidden", {}, 404, "Not found"],
+    [
+      "the code of a plug-in that may not run",
+      "GET /renderer-plugins/makerworld/0/main.js",
+      {},
+      403,
+      "PLUGIN_RUNTIME_CODE_DENIED",
+    ],
     ["another spelling of a path", "POST /API/settings/", {}, 404, "Not found"],
     ["a ticket where none are given", "POST /api/desktop-session/exchange", {}, 403, "DESKTOP_SESSION_REQUIRED"],
   ];

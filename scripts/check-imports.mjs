@@ -35,7 +35,7 @@ const FLOORS = {
     ["access"],
     ["core"],
     ["db"],
-    ["files"],
+    ["files", "plugin-trusted-keys.json"],
   ],
   src: [
     ["desktop-session-bootstrap.ts"],

@@ -19,7 +19,9 @@ import type { WholeLibrary } from "./db/whole-library.ts";
 import type { FolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import type { ImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import type { ImportRunStore } from "./imports/import-run-store.ts";
-import type { PluginDirectory } from "./plugins/plugin-directory.ts";
+import type { PluginDiscovery } from "./plugins/plugin-discovery.ts";
+import type { PluginRuntimeTrust } from "./plugins/plugin-runtime-trust.ts";
+import type { TrustedKeys } from "./plugins/trusted-keys.ts";
 import type { CapabilityRuntime } from "./tasks/capability-runtime.ts";
 import type { TaskCancelService } from "./tasks/task-cancel-service.ts";
 import type { TaskCreateService } from "./tasks/task-create-service.ts";
@@ -65,8 +67,13 @@ export interface RouteContext extends AssetServices, OutboundHttp {
   importRetryRegistry: ImportRetryRegistry;
   folderImportJobs: FolderImportJobs;
 
-  /** A server that runs no plug-ins knows none. */
-  plugins?: PluginDirectory;
+  plugins: PluginDiscovery & Pick<PluginRuntimeTrust, "isReleaseAllowed">;
+  pluginRuntimeTrust: PluginRuntimeTrust;
+  /** The keys of those whose plug-ins may be installed. */
+  trustedPluginKeys: TrustedKeys;
+  /** Lists the plug-ins that can be downloaded, from the same host. */
+  pluginCatalogUrl: string;
+
   taskCreateService: TaskCreateService;
   taskReadService: TaskReadService;
   taskCancelService: TaskCancelService;

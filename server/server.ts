@@ -20,6 +20,7 @@ import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
 import { createLogs } from "./core/logs.ts";
 import { openManagedFolders } from "./core/managed-folders.ts";
 import { createOutboundHttp } from "./core/outbound-http.ts";
+import { DEFAULT_PLUGIN_CATALOG_URL } from "./core/outside-addresses.ts";
 import { openInBrowser } from "./core/outside-programs.ts";
 import { noteProcessFailures } from "./core/process-failures.ts";
 import { createSecretStore, type OsEncryption } from "./core/secret-store.ts";
@@ -35,6 +36,11 @@ import { createFolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import { endInterruptedFolderImports } from "./imports/folder/folder-import-tasks.ts";
 import { createImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import { createImportRunStore } from "./imports/import-run-store.ts";
+import { isPluginEnabled } from "./plugins/plugin-directory.ts";
+import { createPluginDiscovery } from "./plugins/plugin-discovery.ts";
+import type { EvaluatePluginDistribution } from "./plugins/plugin-distribution-policy.ts";
+import { createPluginRuntimeTrust, type PluginRuntimeRecord } from "./plugins/plugin-runtime-trust.ts";
+import { readTrustedPluginKeys } from "./plugins/trusted-keys.ts";
 import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
 import type { RouteContext } from "./route-context.ts";
 import { registerRuntimeIdentityRoute } from "./routes/core/runtime-identity.ts";
@@ -51,9 +57,19 @@ import { startWorkerRecovery } from "./tasks/worker-recovery-scheduler.ts";
 declare global {
   /** How the desktop shell pairs browsers with its launch. No request can reach it. */
   var __qvDesktopBrowserSessions: DesktopBrowserSessions | undefined;
+  /** Asks the user of the desktop window whether the code of a plug-in may run. Only true counts as a yes. */
+  var __qvConfirmPluginRuntime: ((plugin: PluginRuntimeRecord) => Promise<unknown>) | undefined;
 }
 
-interface ServerOptions {
+/** What tests put in the place of that which was shipped. No setting can. */
+export interface PluginReleaseOptions {
+  /** Which plug-ins may run at all. */
+  evaluatePluginDistribution?: EvaluatePluginDistribution;
+  /** Where plug-ins are listed and downloaded. */
+  pluginCatalogUrl?: string;
+}
+
+interface ServerOptions extends PluginReleaseOptions {
   /** Part of every address that the server answers to, so it must be known beforehand. */
   port: number;
   host?: string;
@@ -167,6 +183,9 @@ async function createRouteContext(options: ServerOptions, config: Config, access
   const _inMemBus = createEventBus();
   const emitEvent = createEmitEvent({ db, bus: _inMemBus });
   const logs = createLogs(db);
+  const pluginServices = createPluginServices(options);
+  const { plugins } = pluginServices;
+  const isPluginReleaseAllowed = (pluginId: string) => isPluginEnabled({ db, plugins }, pluginId);
   return {
     db,
     DIRS,
@@ -194,10 +213,32 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     importRunStore: createImportRunStore(db),
     importRetryRegistry: createImportRetryRegistry(),
     folderImportJobs: createFolderImportJobs(),
-    taskCreateService: createTaskCreateService({ db, emitEvent }),
+    ...pluginServices,
+    taskCreateService: createTaskCreateService({ db, emitEvent, isPluginReleaseAllowed }),
     taskReadService: createTaskReadService({ db }),
     taskCancelService: createTaskCancelService({ db, emitEvent }),
-    capabilityRuntime: createCapabilityRuntime({ db, emitEvent }),
+    capabilityRuntime: createCapabilityRuntime({ db, emitEvent, isPluginReleaseAllowed }),
+  };
+}
+
+function createPluginServices({
+  dataDir,
+  evaluatePluginDistribution,
+  pluginCatalogUrl = DEFAULT_PLUGIN_CATALOG_URL,
+}: ServerOptions) {
+  const discovery = createPluginDiscovery(dataDir);
+  const pluginRuntimeTrust = createPluginRuntimeTrust({
+    discovery,
+    desktopSession: currentSession(),
+    confirm: async (plugin) => globalThis.__qvConfirmPluginRuntime?.(plugin),
+    evaluatePluginDistribution,
+  });
+  const { isReleaseAllowed } = pluginRuntimeTrust;
+  return {
+    plugins: { ...discovery, isReleaseAllowed },
+    pluginRuntimeTrust,
+    trustedPluginKeys: readTrustedPluginKeys(),
+    pluginCatalogUrl,
   };
 }
 
@@ -222,6 +263,7 @@ function createApp(ctx: RouteContext, access: Access): Express {
   registerRuntimeIdentityRoute(app);
   registerPage(app);
   registerMedia(app, ctx);
+  app.use("/renderer-plugins", ctx.pluginRuntimeTrust.serve);
   app.use(readActor);
   registerRoutes(app, ctx);
   registerFinalAnswers(app, ctx);
@@ -264,10 +306,11 @@ function endInterruptedImports({ db, importRunStore, appLog }: RouteContext): vo
 }
 
 /** The queue lies below those who know what an analysis is, so it gets from here what to do. */
-function startOwnJobs({ db, DIRS, emitEvent }: RouteContext): () => void {
+function startOwnJobs({ db, DIRS, emitEvent, plugins }: RouteContext): () => void {
   return startJobProcessor({
     db,
     emitEvent,
+    isPluginReleaseAllowed: (pluginId) => isPluginEnabled({ db, plugins }, pluginId),
     managedFolders: Object.values(DIRS),
     analyzeFile: (file) => analyzeAndStore({ ...file, db }),
     setAnalysisStatus: (modelId, status) => setStatus(db, "analysis_status", modelId, status),

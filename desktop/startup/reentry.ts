@@ -1,8 +1,8 @@
 import { realpathSync, statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { isPlainRecord } from "../../common/exact-record.ts";
-import { digest } from "../../server/access/build-files.ts";
 import type { BuildIdentity } from "../../server/access/runtime-identity.ts";
+import { digest } from "../../server/files/exact-folder.ts";
 import type { DesktopApp, MainWindow } from "../toolkit/platform.ts";
 
 interface LaunchFolders {

@@ -3,7 +3,7 @@ import { fileURLToPath } from "node:url";
 import { beginSession, waitForIdentity } from "../../server/access/runtime-identity.ts";
 import { openManagedFolders } from "../../server/core/managed-folders.ts";
 import { builtFolder } from "../../server/files/built.ts";
-import type { startServer } from "../../server/server.ts";
+import type { PluginReleaseOptions, startServer } from "../../server/server.ts";
 import type { DesktopContext } from "../desktop-context.ts";
 import { readConfigMain } from "../desktop-settings.ts";
 import { createFileGrants, type DesktopFolders } from "../file-grants.ts";
@@ -15,6 +15,7 @@ import { setupWatchFolderIPC } from "../imports/watch-folders.ts";
 import { createMainWindow } from "../main-window.ts";
 import { createMessageBridge } from "../message-bridge.ts";
 import { createMessages } from "../messages.ts";
+import { createPluginConfirmation } from "../plugin-confirmation.ts";
 import { setupFileDrags } from "../slicers/file-drags.ts";
 import { setupFileMenu } from "../slicers/file-menu.ts";
 import { setupSlicerIPC } from "../slicers/slicers.ts";
@@ -26,7 +27,7 @@ import { assertPortFree } from "./port-probe.ts";
 import { createReentry } from "./reentry.ts";
 import type { StartupStage } from "./startup-diagnostic.ts";
 
-interface DesktopLaunch {
+interface DesktopLaunch extends PluginReleaseOptions {
   platform: DesktopPlatform;
   /** What writers on this computer must show to the server. */
   writeToken: string;
@@ -46,7 +47,12 @@ const SETUPS: readonly ((context: DesktopContext) => void)[] = [
  * Brings the program up, from the check of its own files to its window. A start that fails says why and ends the program;
  * one that isn't needed, since the same program runs already, ends without a word.
  */
-export async function startDesktop({ platform, writeToken, port = 3456 }: DesktopLaunch): Promise<void> {
+export async function startDesktop({
+  platform,
+  writeToken,
+  port = 3456,
+  ...pluginRelease
+}: DesktopLaunch): Promise<void> {
   const { app } = platform;
   const mt = createMessages(app.locale);
   const data = dataFolder(app);
@@ -93,7 +99,14 @@ export async function startDesktop({ platform, writeToken, port = 3456 }: Deskto
     // Loaded only now: until the build was checked, any of its files could be a broken one.
     const { startServer } = await import("../../server/server.ts");
     const isTestDb = process.env.PLIVORA_TEST_DB === "1";
-    server = await startServer({ port, dataDir: data, isTestDb, writeToken, encryption: await encryption });
+    server = await startServer({
+      port,
+      dataDir: data,
+      isTestDb,
+      writeToken,
+      encryption: await encryption,
+      ...pluginRelease,
+    });
 
     stage = "SERVER_IDENTITY";
     await waitForIdentity(15_000, port);
@@ -133,6 +146,7 @@ export async function startDesktop({ platform, writeToken, port = 3456 }: Deskto
       mt,
     };
     for (const setUp of SETUPS) setUp(context);
+    globalThis.__qvConfirmPluginRuntime = createPluginConfirmation(context);
     return { mainWindow: window, startWatching: setupWatchFolderIPC(context) };
   }
 }

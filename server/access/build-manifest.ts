@@ -2,17 +2,8 @@ import { randomBytes } from "node:crypto";
 import { lstatSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { isPlainRecord } from "../../common/exact-record.ts";
-import {
-  type BuildFileMap,
-  collectFiles,
-  digest,
-  emptyMap,
-  fileIdentity,
-  HEX,
-  regularPath,
-  validateFiles,
-  verifyFiles,
-} from "./build-files.ts";
+import { digest, emptyFileMap, type FileMap, HEX } from "../files/exact-folder.ts";
+import { collectFiles, fileIdentity, regularPath, validateFiles, verifyFiles } from "./build-files.ts";
 import type { BuildIdentity } from "./runtime-identity.ts";
 
 /** The list of everything that belongs to a build, in its page folder. */
@@ -22,9 +13,9 @@ export const MANIFEST = "plivora-build.json";
 export interface SourceSnapshot {
   version: string;
   /** What runs outside the page, below the application folder. */
-  runtimeFiles: BuildFileMap;
+  runtimeFiles: FileMap;
   /** What the page was built from, below the source tree. */
-  frontendSources: BuildFileMap;
+  frontendSources: FileMap;
   packageSha256: string;
   lockSha256: string;
 }
@@ -35,7 +26,7 @@ export interface BuildManifest extends SourceSnapshot {
   sourceSha256: string;
   frontendSha256: string;
   /** The page folder's files, without the manifest. */
-  assets: BuildFileMap;
+  assets: FileMap;
 }
 
 const SCHEMA = "plivora.build.v1";
@@ -58,28 +49,33 @@ const UNBUILT = ["**/*.test.ts", "**/.*"].map(globRegex);
  * match them any more. It guards against accidents: whoever can change the files can change the manifest too.
  */
 export function verifyBuild(application: string, packaged: boolean, version: string): BuildIdentity {
-  const page = join(application, "app");
-  const manifest = readManifest(page, version);
-  const { runtimeFiles, frontendSources, assets, packageSha256, lockSha256 } = manifest;
-  const sourceSha256 = objectDigest({ version, runtimeFiles, frontendSources, packageSha256, lockSha256 });
-  const frontendSha256 = objectDigest(assets);
-  if (manifest.sourceSha256 !== sourceSha256 || manifest.frontendSha256 !== frontendSha256) {
-    throw new Error("BUILD_MANIFEST_MISMATCH");
-  }
-  validateFiles(frontendSources);
+  const manifest = readBuildManifest(application, version);
+  const { buildId, runtimeFiles, assets, sourceSha256, frontendSha256 } = manifest;
+  validateFiles(manifest.frontendSources);
   if (!REQUIRED_FILES.every((name) => hasFile(runtimeFiles, name))) throw new Error("BUILD_RUNTIME_MISSING");
   if (!hasFile(assets, "index.html") || hasFile(assets, MANIFEST)) throw new Error("BUILD_INDEX_MISSING");
   verifyFiles(application, runtimeFiles);
-  verifyFiles(page, assets);
+  verifyFiles(join(application, "app"), assets);
   if (objectDigest(collectAssets(application)) !== frontendSha256) throw new Error("BUILD_ASSET_SET_MISMATCH");
   if (!packaged && objectDigest(snapshotSources(application)) !== sourceSha256) {
     throw new Error("BUILD_SOURCE_MISMATCH");
   }
-  return Object.freeze({ buildId: manifest.buildId as string, version, sourceSha256, frontendSha256 });
+  return Object.freeze({ buildId, version, sourceSha256, frontendSha256 });
+}
+
+/** The manifest of that version's build, whose lists fit its digests. The files themselves were not looked at. */
+export function readBuildManifest(application: string, version: string): BuildManifest {
+  const manifest = readManifest(application, version) as unknown as BuildManifest;
+  const { runtimeFiles, frontendSources, assets, packageSha256, lockSha256 } = manifest;
+  const sourceSha256 = objectDigest({ version, runtimeFiles, frontendSources, packageSha256, lockSha256 });
+  if (manifest.sourceSha256 !== sourceSha256 || manifest.frontendSha256 !== objectDigest(assets)) {
+    throw new Error("BUILD_MANIFEST_MISMATCH");
+  }
+  return manifest;
 }
 
 /** The manifest of what the application folder holds now. Nothing there may change any more once it is stored. */
-export function createManifest(snapshot: SourceSnapshot, assets: BuildFileMap): BuildManifest {
+export function createManifest(snapshot: SourceSnapshot, assets: FileMap): BuildManifest {
   validateFiles(assets);
   return {
     schema: SCHEMA,
@@ -92,7 +88,7 @@ export function createManifest(snapshot: SourceSnapshot, assets: BuildFileMap): 
 }
 
 /** Every file of the page folder. */
-export function collectAssets(application: string): BuildFileMap {
+export function collectAssets(application: string): FileMap {
   return collectFiles(join(application, "app"), { exclude: [globRegex(MANIFEST)] });
 }
 
@@ -101,7 +97,7 @@ export function snapshotSources(application: string): SourceSnapshot {
   const sources = join(application, "..");
   const { version, patterns } = readPackage(sources);
   const exclude = patterns.flatMap((pattern) => (pattern.startsWith("!") ? globRegex(pattern.slice(1)) : []));
-  const runtimeFiles = emptyMap();
+  const runtimeFiles = emptyFileMap();
   for (const pattern of patterns) {
     if (/^(!|node_modules\/|app\/|public\/)/.test(pattern)) continue;
     if (pattern.endsWith("/**/*")) {
@@ -109,7 +105,7 @@ export function snapshotSources(application: string): SourceSnapshot {
     } else if (pattern.includes("*")) throw new Error("BUILD_SCOPE_UNSUPPORTED");
     else runtimeFiles[pattern] = fileIdentity(application, pattern);
   }
-  const frontendSources = emptyMap();
+  const frontendSources = emptyFileMap();
   for (const below of ["src", "public"]) {
     Object.assign(frontendSources, collectFiles(sources, { below, exclude: UNBUILT }));
   }
@@ -138,8 +134,8 @@ function canonicalJson(value: unknown): string {
   return `{${members.map(([name, member]) => `${JSON.stringify(name)}:${canonicalJson(member)}`).join(",")}}`;
 }
 
-function readManifest(page: string, version: string): Record<string, unknown> {
-  const path = regularPath(page, MANIFEST);
+function readManifest(application: string, version: string): Record<string, unknown> {
+  const path = regularPath(join(application, "app"), MANIFEST);
   if (lstatSync(path).size > MAX_MANIFEST_BYTES) throw new Error("BUILD_MANIFEST_LIMIT");
   const manifest: unknown = JSON.parse(readFileSync(path, "utf8"));
   const isOurs =

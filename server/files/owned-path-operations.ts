@@ -72,7 +72,8 @@ function isFileName(id: string): boolean {
   return id !== "" && !hasUnsafeCharacter && !RESERVED_DEVICE.test(id);
 }
 
-function* withAncestors(path: string): Generator<string> {
+/** The path itself and every folder above it, up to the root. */
+export function* withAncestors(path: string): Generator<string> {
   for (let current = path; ; current = dirname(current)) {
     yield current;
     if (dirname(current) === current) return;

@@ -1,14 +1,16 @@
 import { expect, test } from "vitest";
+import type { UnknownRecord } from "../../common/exact-record.ts";
 import { openTestLibrary } from "../../testing/library.ts";
 import { getPluginManifest } from "./plugin-entitlement.ts";
 
 const WRITES = ["models:write", "files:write"];
-const MANIFESTS: Record<string, object> = {
+const MANIFESTS: Record<string, UnknownRecord> = {
   local: { permissions: WRITES },
   off: { permissions: WRITES },
   unreleased: { permissions: WRITES },
   reader: { permissions: ["models:write"] },
   remote: { permissions: [...WRITES, "network:fetch"], networkAccess: { allowedDomains: ["*.example.com"] } },
+  sly: { permissions: "models:write files:write network:fetch" },
   silent: { permissions: [...WRITES, "network:fetch"] },
 };
 
@@ -32,6 +34,7 @@ const refusals: [string, string][] = [
   ["unreleased", "Plugin is unavailable in this release."],
   ["off", 'Plugin "off" is disabled.'],
   ["reader", 'Plugin "reader" is missing files:write permission.'],
+  ["sly", 'Plugin "sly" is missing models:write permission.'],
   ["silent", 'Plugin "silent" has no networkAccess.allowedDomains.'],
 ];
 for (const [pluginId, message] of refusals) {

@@ -1,17 +1,33 @@
 import type { Database } from "better-sqlite3";
+import { recordOrEmpty } from "../../common/exact-record.ts";
 
-/** What the plug-in system knows of the plug-ins on this computer. */
+/** What others have to know of the plug-ins on this computer. */
 export interface PluginDirectory {
-  find(pluginId: string): { manifest: PluginManifest } | null;
+  /** The manifest is as it stands on the disk. */
+  find(pluginId: string): { manifest: object } | null;
+  /** Whether this release runs the plug-in as it is now. */
   isReleaseAllowed(pluginId: string): boolean;
 }
 
-interface PluginManifest {
-  permissions?: readonly string[];
-  networkAccess?: { allowedDomains?: readonly string[] };
+/** Whether a plug-in may do anything now: the user hasn't switched it off, and the release runs it. */
+export function isPluginEnabled(
+  { db, plugins }: { db: Database; plugins: Pick<PluginDirectory, "isReleaseAllowed"> },
+  pluginId: string,
+): boolean {
+  return !isSwitchedOff(db, pluginId) && plugins.isReleaseAllowed(pluginId);
 }
 
 /** A plug-in that the registry doesn't know yet is on. */
 export function isSwitchedOff(db: Database, pluginId: string): boolean {
   return db.prepare("SELECT enabled FROM plugin_registry WHERE pluginId = ?").pluck().get(pluginId) === 0;
+}
+
+/** What a manifest declares. Only lists count: a text would seem to hold every permission that it mentions. */
+export function readEntitlement(manifest: unknown): { permissions: string[]; allowedDomains: string[] } {
+  const { permissions, networkAccess } = recordOrEmpty(manifest);
+  return { permissions: textsOf(permissions), allowedDomains: textsOf(recordOrEmpty(networkAccess).allowedDomains) };
+}
+
+function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
 }

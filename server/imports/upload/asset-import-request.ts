@@ -1,10 +1,10 @@
+import { ASSET_IMPORT_CONTRACT } from "../../../common/asset-contracts.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { Failure } from "../../../common/failure.ts";
 import { trimmed } from "../../../common/import-contract-values.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { shortenName } from "../../files/short-name.ts";
 
-export const ASSET_IMPORT_CONTRACT = "plivora.asset-import.v1";
 export const ASSET_IMPORT_MAX_FILES = 100;
 export const ASSET_IMPORT_MAX_FILE_BYTES = 50 * 1024 * 1024;
 export const ASSET_IMPORT_MAX_TOTAL_BYTES = 200 * 1024 * 1024;

@@ -27,7 +27,7 @@ import { readUploadedFiles, type UploadedFile } from "./upload-files.ts";
 import { modelNameFromFile } from "./upload-names.ts";
 import { createUploadedAsset, type UploadLibrary } from "./uploaded-asset.ts";
 
-type Library = UploadLibrary & { importRunStore: ImportRunStore; plugins?: PluginDirectory };
+type Library = UploadLibrary & { importRunStore: ImportRunStore; plugins: PluginDirectory };
 
 /** An upload whose run has begun. */
 export interface Upload {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
+import { ASSET_IMPORT_CONTRACT } from "../../../common/asset-contracts.ts";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../../assets/asset-pipeline.ts";
@@ -10,7 +11,7 @@ import type { GenerateModelCode } from "../../db/asset-code.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { containedPath } from "../../files/contained-path.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
-import { ASSET_IMPORT_CONTRACT, type AssetImportRequest } from "./asset-import-request.ts";
+import type { AssetImportRequest } from "./asset-import-request.ts";
 import type { UploadIdentity } from "./upload-decision.ts";
 import type { UploadedFile } from "./upload-files.ts";
 import { safeImportFilename } from "./upload-names.ts";

@@ -13,7 +13,8 @@ const PREFLIGHT = "POST /api/assets/import-preflight";
 async function startUploads(headers = {}) {
   const library = openAssetLibrary();
   const importRunStore = createImportRunStore(library.db);
-  const context = { ...library, importRunStore, importRetryRegistry: createImportRetryRegistry() };
+  const plugins = { find: () => null, isReleaseAllowed: () => false };
+  const context = { ...library, importRunStore, importRetryRegistry: createImportRetryRegistry(), plugins };
   const ask = await serveToCaller((app) => {
     registerImportRunRoutes(app, context);
     registerAssetImportRoutes(app, context);

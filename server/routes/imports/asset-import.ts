@@ -1,9 +1,10 @@
 import type { Express, Request, Response } from "express";
+import { ASSET_IMPORT_CONTRACT } from "../../../common/asset-contracts.ts";
 import { Failure } from "../../../common/failure.ts";
 import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/import-contracts.ts";
-import { ASSET_IMPORT_CONTRACT } from "../../imports/upload/asset-import-request.ts";
 import { beginUpload, runUpload, type Upload } from "../../imports/upload/upload-import.ts";
 import { previewUpload } from "../../imports/upload/upload-preflight.ts";
+import type { PluginDirectory } from "../../plugins/plugin-directory.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { answerFailure } from "../final-answers.ts";
 
@@ -22,8 +23,7 @@ type Context = Pick<
   | "schedulePreview"
   | "importRunStore"
   | "importRetryRegistry"
-  | "plugins"
->;
+> & { plugins: PluginDirectory };
 
 /** Files that come with the request become assets. */
 export function registerAssetImportRoutes(app: Express, ctx: Context): void {

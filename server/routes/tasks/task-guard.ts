@@ -1,24 +1,22 @@
+import type { Database } from "better-sqlite3";
 import type { RequestHandler } from "express";
 import { Failure } from "../../../common/failure.ts";
-import { isSwitchedOff } from "../../plugins/plugin-directory.ts";
-import type { RouteContext } from "../../route-context.ts";
+import { isPluginEnabled, type PluginDirectory, readEntitlement } from "../../plugins/plugin-directory.ts";
 
 const PERMISSION = "workflows:orchestrate";
 
 /** Keeps plug-ins out that may not hand out work. */
-export function createTaskGuard({ db, plugins }: Pick<RouteContext, "db" | "plugins">): RequestHandler {
+export function createTaskGuard({ db, plugins }: { db: Database; plugins: PluginDirectory }): RequestHandler {
   return ({ pluginSession }, _res, next) => {
     if (pluginSession) requirePermission(pluginSession.pluginId);
     next();
   };
 
   function requirePermission(pluginId: string): void {
-    const plugin = plugins?.find(pluginId);
-    if (!plugins || !plugin) throw new Failure(403, `Unknown plugin: ${pluginId}.`);
-    if (isSwitchedOff(db, pluginId) || !plugins.isReleaseAllowed(pluginId)) {
-      throw new Failure(403, `Plugin "${pluginId}" is disabled.`);
-    }
-    if (!plugin.manifest.permissions?.includes(PERMISSION)) {
+    const plugin = plugins.find(pluginId);
+    if (!plugin) throw new Failure(403, `Unknown plugin: ${pluginId}.`);
+    if (!isPluginEnabled({ db, plugins }, pluginId)) throw new Failure(403, `Plugin "${pluginId}" is disabled.`);
+    if (!readEntitlement(plugin.manifest).permissions.includes(PERMISSION)) {
       throw new Failure(403, `Plugin "${pluginId}" is missing ${PERMISSION} permission.`);
     }
   }

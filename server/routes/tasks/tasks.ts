@@ -1,6 +1,7 @@
 import type { Express } from "express";
 import { Failure } from "../../../common/failure.ts";
 import { establishedCaller } from "../../access/caller.ts";
+import type { PluginDirectory } from "../../plugins/plugin-directory.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { BATCH_TASK_CONTRACT, BATCH_TASK_MAX_LIMIT } from "../../tasks/batch-task.ts";
 import { taskAccessOf } from "../../tasks/task-access.ts";
@@ -9,8 +10,8 @@ import { createTaskGuard } from "./task-guard.ts";
 
 type Context = Pick<
   RouteContext,
-  "db" | "localOnly" | "plugins" | "taskCreateService" | "taskReadService" | "taskCancelService"
->;
+  "db" | "localOnly" | "taskCreateService" | "taskReadService" | "taskCancelService"
+> & { plugins: PluginDirectory };
 
 const PAGE = { usual: 50, most: BATCH_TASK_MAX_LIMIT };
 const CONTRACT_HEADER = "X-Plivora-Batch-Tasks";
