@@ -1,3 +1,5 @@
+import { Failure } from "./failure.ts";
+
 export const API_V1 = Object.freeze({ contractVersion: "plivora.api.v1", basePath: "/api/v1" });
 export const ERROR_CONTRACT_V1 = "plivora.error.v1";
 
@@ -38,6 +40,11 @@ export class AppError extends Error {
 
 export function toAppError(error: unknown): AppError {
   if (error instanceof AppError) return error;
+  if (error instanceof Failure) {
+    const { code, ...others } = error.members;
+    const details = Object.keys(others).length > 0 ? others : undefined;
+    return new AppError({ code, message: error.message, status: error.statusCode, details, cause: error });
+  }
   return new AppError({ code: "internal_error", message: HIDDEN_MESSAGE, status: 500, expose: false, cause: error });
 }
 

@@ -1,17 +1,21 @@
-import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { type ChildProcessWithoutNullStreams, execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
+import { readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
+import sharp from "sharp";
 import { expect, onTestFinished, test } from "vitest";
-import { createTestFolder } from "../testing/folders.ts";
+import { createTestFolder, putFile } from "../testing/folders.ts";
 import { startPlivora } from "./plivora.ts";
+
+const PATIENCE = { timeout: 30_000, interval: 100 };
 
 test("the task of a killed worker goes to the next one, also when Plivora was closed meanwhile", async () => {
   const dataFolder = createTestFolder();
   const before = await start(dataFolder);
-  const { id } = await post(`${before.address}/api/tasks`, { type: "text.reverse", payload: { text: "Vase 花瓶" } });
+  const { id } = await post(`${before.address}/api/v1/tasks`, { type: "text.reverse", payload: { text: "Vase 花瓶" } });
   const first = startWorker(before.address, "first");
-  const oldToken = await readLine(first);
+  const { accessToken, leaseToken } = JSON.parse(await readLine(first));
   first.kill("SIGKILL");
   await before.stop();
   endLeases(dataFolder);
@@ -20,12 +24,40 @@ test("the task of a killed worker goes to the next one, also when Plivora was cl
   const second = startWorker(address, "second");
   const ended = once(second, "close");
   await readLine(second);
-  const late = await post(`${address}/api/workers/first/tasks/${id}/complete`, { leaseToken: oldToken });
-  expect(late).toMatchObject({ error: "Task lease not found or token is invalid." });
+  const headers = { Authorization: `Bearer ${accessToken}` };
+  const late = await post(`${address}/api/v1/workers/first/tasks/${id}/complete`, { leaseToken }, headers);
+  expect(late).toMatchObject({ error: { message: "Task lease not found or token is invalid." } });
   second.stdin.end("\n");
   expect(await ended).toEqual([0, null]);
-  const task = await (await fetch(`${address}/api/tasks/${id}`)).json();
+  const task = await (await fetch(`${address}/api/v1/tasks/${id}`)).json();
   expect(task).toMatchObject({ status: "done", result: { text: "瓶花 esaV", attempt: 2 } });
+});
+
+test("pictures in whose midst the program was killed get their watermarks after all", async () => {
+  const dataFolder = createTestFolder();
+  const folder = join(dataFolder, "downloads");
+  const picture = await sharp({ create: { width: 200, height: 100, channels: 3, background: "#fff" } })
+    .png()
+    .toBuffer();
+  putFile(join(folder, "a.png"), picture);
+  execFileSync("mkfifo", [join(folder, "b.png")]); // whoever reads it waits
+  const before = await start(dataFolder);
+  const inputPaths = ["a.png", "b.png"].map((name) => join(folder, name));
+  const { id } = await post(`${before.address}/api/v1/tasks`, {
+    type: "image.watermark",
+    payload: { inputPaths, text: "x" },
+  });
+  const readTask = async (address: string) => (await fetch(`${address}/api/v1/tasks/${id}`)).json();
+  await expect.poll(() => readTask(before.address), PATIENCE).toMatchObject({ progress: { done: 1 } });
+  before.process.kill("SIGKILL");
+  await before.stop();
+  rmSync(join(folder, "b.png"));
+  putFile(join(folder, "b.png"), picture);
+  endLeases(dataFolder);
+
+  const { address } = await start(dataFolder);
+  await expect.poll(() => readTask(address), PATIENCE).toMatchObject({ status: "done", result: { failed: [] } });
+  expect(readdirSync(join(folder, "watermarked"))).toEqual(["a_watermarked.png", "b_watermarked.png"]);
 });
 
 /** Starts the program until the end of the test. */
@@ -53,8 +85,8 @@ function endLeases(dataFolder: string): void {
   db.close();
 }
 
-async function post(address: string, body: object) {
-  const headers = { "Content-Type": "application/json" };
+async function post(address: string, body: object, credentials = {}) {
+  const headers = { "Content-Type": "application/json", ...credentials };
   const answer = await fetch(address, { method: "POST", headers, body: JSON.stringify(body) });
   return answer.json();
 }

@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
 import type { RequestHandler } from "express";
 import type {} from "./access/request-fields.ts";
+import type { WorkerCredentialService } from "./access/worker-credential-service.ts";
 import type { SchedulePreview } from "./assets/asset-pipeline.ts";
 import type { AssetServices } from "./assets/asset-services.ts";
 import type { RecordPluginAssetWrite } from "./assets/asset-write-audit.ts";
@@ -26,6 +27,7 @@ import type { CapabilityRuntime } from "./tasks/capability-runtime.ts";
 import type { TaskCancelService } from "./tasks/task-cancel-service.ts";
 import type { TaskCreateService } from "./tasks/task-create-service.ts";
 import type { TaskReadService } from "./tasks/task-read-service.ts";
+import type { WorkerEnrollmentService } from "./tasks/worker-enrollment-service.ts";
 
 /**
  * The services that routes share; one instance of each lives as long as the server. A family of routes names those it
@@ -78,4 +80,6 @@ export interface RouteContext extends AssetServices, OutboundHttp {
   taskReadService: TaskReadService;
   taskCancelService: TaskCancelService;
   capabilityRuntime: CapabilityRuntime;
+  workerCredentialService: WorkerCredentialService;
+  workerEnrollmentService: WorkerEnrollmentService;
 }

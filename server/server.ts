@@ -6,6 +6,7 @@ import express, { type Express } from "express";
 import { createDesktopReadAuth, type DesktopBrowserSessions } from "./access/desktop-read-auth.ts";
 import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
 import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
+import { createWorkerCredentialService } from "./access/worker-credential-service.ts";
 import { createPreviewScheduler, setStatus } from "./assets/asset-pipeline.ts";
 import { createAssetServices } from "./assets/asset-services.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
@@ -52,7 +53,9 @@ import { startJobProcessor } from "./tasks/job-processor.ts";
 import { createTaskCancelService } from "./tasks/task-cancel-service.ts";
 import { createTaskCreateService } from "./tasks/task-create-service.ts";
 import { createTaskReadService } from "./tasks/task-read-service.ts";
+import { createWorkerEnrollmentService } from "./tasks/worker-enrollment-service.ts";
 import { startWorkerRecovery } from "./tasks/worker-recovery-scheduler.ts";
+import { createWatermarkWorker } from "./workers/watermark-worker.ts";
 
 declare global {
   /** How the desktop shell pairs browsers with its launch. No request can reach it. */
@@ -108,6 +111,7 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
   Backup: startDailyBackup,
   LibraryRepairs: scheduleLibraryRepairs,
   JobProcessor: startOwnJobs,
+  WatermarkWorker: startWatermarkWorker,
   ReanchorEngine: initReanchorEngine,
 };
 
@@ -186,6 +190,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
   const pluginServices = createPluginServices(options);
   const { plugins } = pluginServices;
   const isPluginReleaseAllowed = (pluginId: string) => isPluginEnabled({ db, plugins }, pluginId);
+  const workerCredentialService = createWorkerCredentialService({ db });
   return {
     db,
     DIRS,
@@ -218,6 +223,8 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     taskReadService: createTaskReadService({ db }),
     taskCancelService: createTaskCancelService({ db, emitEvent }),
     capabilityRuntime: createCapabilityRuntime({ db, emitEvent, isPluginReleaseAllowed }),
+    workerCredentialService,
+    workerEnrollmentService: createWorkerEnrollmentService({ db, emitEvent, workerCredentialService }),
   };
 }
 
@@ -315,6 +322,12 @@ function startOwnJobs({ db, DIRS, emitEvent, plugins }: RouteContext): () => voi
     analyzeFile: (file) => analyzeAndStore({ ...file, db }),
     setAnalysisStatus: (modelId, status) => setStatus(db, "analysis_status", modelId, status),
   }).stop;
+}
+
+function startWatermarkWorker({ capabilityRuntime, DATA_DIR, DIRS }: RouteContext): () => void {
+  const worker = createWatermarkWorker(capabilityRuntime, { roots: [DATA_DIR, ...Object.values(DIRS)] });
+  worker.start();
+  return worker.stop;
 }
 
 function startDailyBackup({ backups }: RouteContext): () => void {

@@ -50,6 +50,6 @@ export async function serveToCaller(register: (app: Express) => void, headers: R
       headers: { "Content-Type": "application/json", ...headers },
       body: body && JSON.stringify(body),
     });
-    return { status: response.status, headers: response.headers, body: JSON.parse(await response.text()) };
+    return { status: response.status, headers: response.headers, body: JSON.parse((await response.text()) || "null") };
   };
 }

@@ -32,4 +32,16 @@ export function unescapeXml(value: string): string {
   });
 }
 
+/** One character that XML knows no way to write would make the whole document unreadable. */
+export function escapeXml(text: string): string {
+  return text.replace(/[\p{Cc}\uFFFE\uFFFF]/gu, "").replace(/[&<>"']/g, (character) => ESCAPED[character]!);
+}
+
 const NAMED_CHARACTERS = { amp: "&", lt: "<", gt: ">", quot: '"', apos: "'" };
+const ESCAPED: Readonly<Record<string, string>> = {
+  "&": "&amp;",
+  "<": "&lt;",
+  ">": "&gt;",
+  '"': "&quot;",
+  "'": "&apos;",
+};

@@ -1,5 +1,6 @@
-import type { ErrorRequestHandler, Express, Response } from "express";
+import type { ErrorRequestHandler, Express, Request, Response } from "express";
 import { Failure } from "../../common/failure.ts";
+import type { AppLog } from "../core/logs.ts";
 import type { RouteContext } from "../route-context.ts";
 
 /** What a request gets that no route has answered, or whose route has failed. */
@@ -14,13 +15,19 @@ export function registerFinalAnswers(app: Express, { appLog }: Pick<RouteContext
       answerFailure(res, error);
       return;
     }
-    const { message = "", stack } = error instanceof Error ? error : { message: String(error) };
-    appLog("error", `${req.method} ${req.path}: ${message}`, stack);
+    const message = logFault(appLog, req, error);
     // An answer that has begun can only be cut off, so that nobody takes it for whole.
     if (res.headersSent) next(error);
     else res.status(500).json({ error: message || "Internal server error" });
   };
   app.use(answerError);
+}
+
+/** Notes a fault of the server's, and answers its message. */
+export function logFault(appLog: AppLog, { method, baseUrl, path }: Request, error: unknown): string {
+  const { message = "", stack } = error instanceof Error ? error : { message: String(error) };
+  appLog("error", `${method} ${baseUrl}${path}: ${message}`, stack);
+  return message;
 }
 
 /** Every failure that a route throws comes here by itself. */

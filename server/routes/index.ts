@@ -1,4 +1,5 @@
 import type { Express } from "express";
+import { API_V1 } from "../../common/app-error.ts";
 import type { RouteContext } from "../route-context.ts";
 import { registerAssetContract } from "./assets/asset-contract.ts";
 import { registerAssetLineageRoutes } from "./assets/asset-lineage.ts";
@@ -47,9 +48,12 @@ import { registerThreeMfRoutes } from "./previews/threemf.ts";
 import { registerZipEntryRoutes } from "./previews/zip-entry.ts";
 import { registerJobRoutes, registerTaskRoutes } from "./tasks/tasks.ts";
 import { registerWorkerRoutes } from "./tasks/workers.ts";
+import { createV1Router } from "./v1/router.ts";
 
 /** Every family of routes, in the order in which a request meets them: of two that match a path, the earlier answers. */
 const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
+  // for other programs
+  (app, ctx) => app.use(API_V1.basePath, createV1Router(ctx)),
   // imports
   registerImportRunRoutes,
   registerMixedImportRoutes,

@@ -34,7 +34,10 @@ interface NewTask {
   idempotencyKey: string | null;
 }
 
-const IDEMPOTENCY_KEY = /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/;
+export const TASK_IDEMPOTENCY_KEY_MAX_LENGTH = 128;
+export const TASK_IDEMPOTENCY_KEY_PATTERN = new RegExp(
+  `^[A-Za-z0-9][A-Za-z0-9._:-]{0,${TASK_IDEMPOTENCY_KEY_MAX_LENGTH - 1}}$`,
+);
 const IDEMPOTENCY_KEY_RULE =
   "Idempotency-Key must contain 1-128 ASCII letters, numbers, dots, colons, underscores, or hyphens, and must start with a letter or number.";
 
@@ -108,7 +111,7 @@ export function createTaskCreateService({
 function normalizeTaskIdempotencyKey(value: unknown): string | null {
   if (value === undefined || value === null) return null;
   if (typeof value !== "string") throw invalidKey("Idempotency-Key must be a string.");
-  if (!IDEMPOTENCY_KEY.test(value)) throw invalidKey(IDEMPOTENCY_KEY_RULE);
+  if (!TASK_IDEMPOTENCY_KEY_PATTERN.test(value)) throw invalidKey(IDEMPOTENCY_KEY_RULE);
   return value;
 }
 

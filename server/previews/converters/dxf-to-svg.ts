@@ -1,3 +1,4 @@
+import { escapeXml } from "../../formats/xml-scan.ts";
 import { type DxfEntity, readDxfEntities } from "./dxf-entities.ts";
 import { type Box, boxAround, emptyBox, extendBox, svgDrawing, usualStrokeWidth } from "./svg-drawing.ts";
 
@@ -154,17 +155,4 @@ function boxWithin(x: number, y: number, toSide: number, upwards: number): Box {
     [x - toSide, y - upwards],
     [x + toSide, y + upwards],
   ]);
-}
-
-const ESCAPED: Readonly<Record<string, string>> = {
-  "&": "&amp;",
-  "<": "&lt;",
-  ">": "&gt;",
-  '"': "&quot;",
-  "'": "&apos;",
-};
-
-/** One character that XML knows no way to write would make the whole drawing unreadable. */
-function escapeXml(text: string): string {
-  return text.replace(/[\p{Cc}\uFFFE\uFFFF]/gu, "").replace(/[&<>"']/g, (character) => ESCAPED[character]!);
 }

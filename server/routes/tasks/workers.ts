@@ -4,14 +4,7 @@ import type { RouteContext } from "../../route-context.ts";
 import { CAPABILITY_CONTRACT } from "../../tasks/capability-runtime.ts";
 import { WORKER_CONTRACT } from "../../tasks/task-leases.ts";
 import { queryText } from "../query-values.ts";
-
-/** What a worker tells of a task that it holds, by the end of the path. */
-const REPORTS = {
-  progress: "updateProgress",
-  complete: "completeTask",
-  fail: "failTask",
-  cancelled: "cancelTask",
-} as const;
+import { registerWorkerOperations } from "./worker-operations.ts";
 
 /** The capability runtime for workers on this computer that carry no credentials. */
 export function registerWorkerRoutes(
@@ -33,25 +26,7 @@ export function registerWorkerRoutes(
     res.json({ contractVersion: WORKER_CONTRACT, ...runtime.recoverExpired() });
   });
 
-  app.post("/api/workers/:workerId/heartbeat", ({ params, body }, res) => {
-    res.json({ contractVersion: WORKER_CONTRACT, ...runtime.heartbeat(params.workerId, body) });
-  });
-
-  app.post("/api/workers/:workerId/lease", ({ params, body }, res) => {
-    const lease = runtime.leaseTask(params.workerId, body);
-    if (lease) res.json(lease);
-    else res.status(204).end();
-  });
-
-  app.post("/api/workers/:workerId/tasks/:taskId/renew", ({ params, body }, res) => {
-    res.json({ contractVersion: WORKER_CONTRACT, ...runtime.renewLease(params.workerId, params.taskId, body) });
-  });
-
-  for (const [path, report] of Object.entries(REPORTS)) {
-    app.post(`/api/workers/:workerId/tasks/:taskId/${path}`, ({ params, body }, res) => {
-      res.json(runtime[report](params.workerId as string, params.taskId as string, body));
-    });
-  }
+  registerWorkerOperations(app, { path: "/api/workers", runtime, guardsOf: () => [] });
 }
 
 /** A worker reads and ends the tasks of everybody, and no permission of a plug-in covers that. */
