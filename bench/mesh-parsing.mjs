@@ -11,8 +11,8 @@ import { analyze3mfFile } from "../dist/server/formats/parsers/threemf.js";
 import { parseSTLFile } from "../dist/server/formats/stl-geometry.js";
 import { writeBinaryStl } from "../dist/server/formats/stl-writer.js";
 import { parseThreeMfParts } from "../dist/server/formats/threemf-parse.js";
+import { wavySurface } from "./sample-mesh.mjs";
 
-const SIDE = 700; // points along each side of the surface, which gives nearly a million triangles
 const RUNS = 5;
 
 const folder = mkdtempSync(join(tmpdir(), "plivora-bench-"));
@@ -53,20 +53,6 @@ function medianMs(work) {
     times.push(performance.now() - start);
   }
   return times.sort((a, b) => a - b)[Math.floor(RUNS / 2)];
-}
-
-function wavySurface() {
-  const verts = [];
-  const tris = [];
-  for (let row = 0; row < SIDE; row++) {
-    for (let column = 0; column < SIDE; column++) {
-      verts.push(column / 7, row / 7, Math.sin(row / 30) * Math.cos(column / 30) * 5);
-      const corner = row * SIDE + column;
-      if (row === SIDE - 1 || column === SIDE - 1) continue;
-      tris.push(corner, corner + 1, corner + SIDE, corner + 1, corner + SIDE + 1, corner + SIDE);
-    }
-  }
-  return { verts: Float64Array.from(verts), tris: Float64Array.from(tris) };
 }
 
 function pointsOf({ verts }) {

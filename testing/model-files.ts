@@ -3,9 +3,9 @@ import { binaryStl, zip } from "./samples.ts";
 /** A box from the origin, 10 wide, 20 deep and 30 high, in each of the formats that the page reads by itself. */
 export const BOX_SIZE = [10, 20, 30] as const;
 
-const POINTS = Array.from({ length: 8 }, (_, corner) =>
-  BOX_SIZE.map((length, axis) => (corner & (1 << axis) ? length : 0)),
-) as [number, number, number][];
+type Size = readonly [x: number, y: number, z: number];
+
+const POINTS = cornersOf(BOX_SIZE);
 const TRIANGLES = [
   [0, 2, 3],
   [0, 3, 1],
@@ -24,7 +24,7 @@ const POSITIONS = POINTS.flat();
 const INDICES = TRIANGLES.flat();
 
 export const MODEL_FILES: Readonly<Record<string, () => string | Buffer>> = {
-  stl: () => binaryStl(TRIANGLES.map(([a, b, c]) => [POINTS[a!]!, POINTS[b!]!, POINTS[c!]!] as const)),
+  stl: () => boxStl(BOX_SIZE),
   ply,
   obj,
   fbx,
@@ -51,6 +51,19 @@ export const MODEL_FILES: Readonly<Record<string, () => string | Buffer>> = {
   usdc,
   usdz: () => zip({ "box.usda": usda() }, { stored: true }),
 };
+
+/** A box of another size. */
+export function boxStl(size: Size): Buffer {
+  const points = cornersOf(size);
+  return binaryStl(TRIANGLES.map(([a, b, c]) => [points[a!]!, points[b!]!, points[c!]!] as const));
+}
+
+function cornersOf(size: Size): Size[] {
+  return Array.from(
+    { length: 8 },
+    (_, corner) => size.map((length, axis) => (corner & (1 << axis) ? length : 0)) as unknown as Size,
+  );
+}
 
 /** What the server answers for the formats that it turns into meshes. */
 export function meshPartsPayload(names: readonly string[] = ["Box"]) {

@@ -95,7 +95,8 @@ function findSource({ folder }: AssetPlace, entry: FileEntry): string | null {
   return firstExisting(folder, [name]);
 }
 
-function firstExisting(root: string, places: readonly string[]): string | null {
+/** The first of these places below a folder where there is something. */
+export function firstExisting(root: string, places: readonly string[]): string | null {
   for (const place of places) {
     try {
       const path = containedPath(root, place);

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
+import { countLooseEdges } from "./mesh-edges.ts";
 import { measureMesh } from "./mesh-measure.ts";
-import { type BinaryStl, openBinaryStl, STL_HEADER_BYTES } from "./stl-reader.ts";
+import { openBinaryStl, STL_HEADER_BYTES } from "./stl-reader.ts";
 
 interface ShapeReport {
   valid: true;
@@ -19,6 +20,7 @@ const FACET_PHRASE = "facet normal";
 const SMALLEST_CROSS_SQUARED = 1e-18;
 /** In larger meshes the edges would fill the memory. */
 const MAX_TRIANGLES_FOR_EDGES = 100_000;
+const UNCOUNTED = { open: 0, nonManifold: 0 };
 const MAX_HARMLESS_EDGES = 20;
 
 /** Measures an STL file and says whether its mesh is sound. Never throws. */
@@ -51,7 +53,8 @@ function measureBinary(bytes: Buffer): StlReport {
     return { valid: false, error: `文件截断：期望 ${stl.expectedBytes} 字节，实际 ${bytes.length}` };
   }
   const { min, max, volumeCm3, degenerateTriangles } = measureMesh(stl, { degenerateBelow: SMALLEST_CROSS_SQUARED });
-  const openEdges = stl.triangles <= MAX_TRIANGLES_FOR_EDGES ? countOpenEdges(stl) : 0;
+  const { open, nonManifold } = stl.triangles <= MAX_TRIANGLES_FOR_EDGES ? countLooseEdges(stl) : UNCOUNTED;
+  const openEdges = open + nonManifold;
   const issues = [
     ...(stl.triangles === 0 ? ["无三角面"] : []),
     ...(degenerateTriangles > 0 ? [`${degenerateTriangles} 个退化面`] : []),
@@ -70,37 +73,6 @@ function measureBinary(bytes: Buffer): StlReport {
 function judge(issues: string[], openEdges = 0): ShapeReport["health"] {
   const flaw = openEdges > MAX_HARMLESS_EDGES ? "error" : "warning";
   return { status: issues.length === 0 ? "ok" : flaw, issues, checkedAt: new Date().toISOString() };
-}
-
-/** In a closed mesh every edge belongs to two triangles. Corners that agree to four decimals are the same point. */
-function countOpenEdges(stl: BinaryStl): number {
-  const points = new Map<string, number>();
-  const trianglesAt = new Map<number, number>();
-  const corners = new Float64Array(9);
-  for (let index = 0; index < stl.triangles; index++) {
-    stl.readCorners(index, corners);
-    const [a, b, c] = [pointAt(0), pointAt(3), pointAt(6)];
-    for (const edge of [edgeKey(a, b), edgeKey(b, c), edgeKey(c, a)]) {
-      trianglesAt.set(edge, (trianglesAt.get(edge) ?? 0) + 1);
-    }
-  }
-  return [...trianglesAt.values()].filter((triangles) => triangles !== 2).length;
-
-  function pointAt(place: number): number {
-    const key = `${decimals(corners[place]!)},${decimals(corners[place + 1]!)},${decimals(corners[place + 2]!)}`;
-    const known = points.get(key) ?? points.size;
-    points.set(key, known);
-    return known;
-  }
-}
-
-/** Halves are rounded away from zero; -0 is 0. */
-function decimals(value: number): number {
-  return Math.sign(value) * Math.round(Math.abs(value) * 10_000);
-}
-
-function edgeKey(one: number, other: number): number {
-  return Math.min(one, other) * (3 * MAX_TRIANGLES_FOR_EDGES) + Math.max(one, other);
 }
 
 function round(value: number, places: number): number {

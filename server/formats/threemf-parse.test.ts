@@ -99,6 +99,20 @@ test("the whole mesh also holds what an object that nobody builds refers to", ()
   expect([...readWholeMesh(open(main)).tris]).toEqual([0, 1, 2, 3, 4, 5]);
 });
 
+test("exact components are the object that they name and nothing else", () => {
+  const parts = "/3D/parts.model";
+  const reference = (id: number, x: number) => `<component p:path="${parts}" objectid="${id}" ${moved(x)}/>`;
+  const main = model(
+    [object(1, assembly(reference(0, 10), reference(8, 20), reference(9, 30), reference(99, 40)))],
+    [`<item objectid="1"/>`, `<item p:path="${parts}" objectid="99" ${moved(50)}/>`],
+  );
+  // Each object refers to the one before it, and only the first has a mesh.
+  const nested = Array.from({ length: 9 }, (_, id) => object(id + 1, assembly(`<component objectid="${id}"/>`)));
+  const archive = open(main, { "3D/parts.model": model([object(0, mesh()), ...nested]) });
+  const { verts, tris } = readWholeMesh(archive, { withExactComponents: true });
+  expect([...tris].filter((_, at) => at % 3 === 0).map((vertex) => verts[vertex * 3])).toEqual([10, 20, 50]);
+});
+
 const twice = (id: number) => assembly(`<component objectid="${id}"/>`, `<component objectid="${id}"/>`);
 const chain = (length: number) => Array.from({ length }, (_, id) => object(id, id === 0 ? "" : twice(id - 1)));
 const refusals: Record<string, [main: string, message: string]> = {

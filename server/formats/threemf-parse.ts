@@ -21,8 +21,8 @@ export function parseThreeMfParts(zip: Archive, { packed = false } = {}): (Packe
 }
 
 /** Everything in a 3MF package as one mesh. */
-export function readWholeMesh(zip: Archive): Mesh {
-  return joinPlain(walkPackage(zip, { asWhole: true }).meshes);
+export function readWholeMesh(zip: Archive, { withExactComponents = false } = {}): Mesh {
+  return joinPlain(walkPackage(zip, { asWhole: true, withExactComponents }).meshes);
 }
 
 function joinPlain(meshes: readonly PlacedMesh[]): Mesh {

@@ -40,6 +40,14 @@ const MAX_REFERENCES = 1_000_000;
 const MAX_DEPTH = 1000;
 /** Of objects in other members than the main one. */
 const MAX_EXTERNAL_DEPTH = 4;
+const MAX_EXACT_DEPTH = 8;
+
+interface WalkOptions {
+  /** Also what only an unused assembly refers to, and every mesh of a member when the object asked for is empty. */
+  asWhole?: boolean;
+  /** A component of another member is the object that it names and nothing else, however empty, and may lie deeper. */
+  withExactComponents?: boolean;
+}
 
 const noMainModel = () => new Error("No 3dmodel.model found");
 const endlessComponents = () => new Error("3MF components refer to each other without end");
@@ -51,11 +59,11 @@ export function findMainModel(archive: Archive): string | undefined {
   return MAIN_MODELS.find((name) => archive.find(name)) ?? archive.entries.find(({ name }) => isMain(name))?.name;
 }
 
-/**
- * Finds the meshes of a 3MF package and where they stand. Who wants the package as a whole also gets what only an
- * unused assembly refers to, and every mesh of a member when the object asked for is empty.
- */
-export function walkPackage(archive: Archive, { asWhole = false } = {}): PackageContent {
+/** Finds the meshes of a 3MF package and where they stand. */
+export function walkPackage(
+  archive: Archive,
+  { asWhole = false, withExactComponents = false }: WalkOptions = {},
+): PackageContent {
   const loadModel = createModelLoader(archive);
   const parts: PackagePart[] = [];
   const meshes: PlacedMesh[] = [];
@@ -105,7 +113,9 @@ export function walkPackage(archive: Archive, { asWhole = false } = {}): Package
       const { path, objectId } = component;
       const innerTransform = mulT(transform, component.transform);
       if (path) {
-        addPart(memberTitle(path), placeExternal({ objectId, transform: innerTransform }, path).placed);
+        const reference = { objectId, transform: innerTransform };
+        const placed = withExactComponents ? placeExactly(reference, path) : placeExternal(reference, path).placed;
+        addPart(memberTitle(path), placed);
         continue;
       }
       const referenced = findObject(main, objectId);
@@ -118,7 +128,7 @@ export function walkPackage(archive: Archive, { asWhole = false } = {}): Package
 
   /** The object that is asked for, or every mesh of that member when it has no such object. */
   function placeExternal({ objectId, transform }: Reference, path: string): ExternalMeshes {
-    const model = loadModel(path.replace(/^\//, ""));
+    const model = loadMember(path);
     if (!model) return { placed: [] };
     const object = findObject(model, objectId);
     const found = object ? collectExternal(model, object, transform) : [];
@@ -129,20 +139,29 @@ export function walkPackage(archive: Archive, { asWhole = false } = {}): Package
     return { placed: withMesh.map((each) => placeMesh(each, transform)), firstName: withMesh[0]?.name };
   }
 
+  function placeExactly({ objectId, transform }: Reference, path: string): PlacedMesh[] {
+    const model = loadMember(path);
+    return model ? collectExternal(model, findObject(model, objectId), transform, MAX_EXACT_DEPTH) : [];
+  }
+
+  function loadMember(path: string): Model | null {
+    return loadModel(path.replace(/^\//, ""));
+  }
+
   function collectExternal(
     model: Model,
     object: ModelObject | undefined,
     transform: Transform | undefined,
-    depth = 0,
+    levelsBelow = MAX_EXTERNAL_DEPTH,
   ): PlacedMesh[] {
     countReference();
-    if (!object || depth > MAX_EXTERNAL_DEPTH) return [];
+    if (!object || levelsBelow < 0) return [];
     if (object.hasMesh) return [placeMesh(object, transform)];
     return object
       .readComponents()
       .filter(({ path }) => !path)
-      .flatMap((component) =>
-        collectExternal(model, findObject(model, component.objectId), mulT(transform, component.transform), depth + 1),
+      .flatMap(({ objectId, transform: own }) =>
+        collectExternal(model, findObject(model, objectId), mulT(transform, own), levelsBelow - 1),
       );
   }
 

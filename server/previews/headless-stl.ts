@@ -1,5 +1,6 @@
 import { readFile, stat } from "node:fs/promises";
-import { openBinaryStl, STL_HEADER_BYTES } from "../formats/stl-reader.ts";
+import { openBinaryStl, readPositions, STL_HEADER_BYTES } from "../formats/stl-reader.ts";
+import { moveToOrigin } from "./mesh-place.ts";
 import { plasticUnderLamp } from "./plastic.ts";
 import { encodePng } from "./png.ts";
 import { findOffscreenPainter, type OffscreenPainter, type Turn, turnVector } from "./raster.ts";
@@ -47,8 +48,10 @@ async function readStl(filePath: string): Promise<Buffer | null> {
 
 function drawStl(bytes: Buffer, painter: OffscreenPainter): Buffer {
   const canvas = painter.createCanvas(WIDTH, HEIGHT);
-  const positions = stlToGeometry(bytes);
-  const largestExtent = moveToOrigin(positions);
+  const stl = openBinaryStl(bytes);
+  if (bytes.length < stl.expectedBytes) throw new Error("The STL file is shorter than its triangles.");
+  const positions = readPositions(stl);
+  const largestExtent = Math.max(0, ...moveToOrigin(positions)) || 1;
   // An empty picture would keep the page from making a better one.
   if (largestExtent === Number.POSITIVE_INFINITY) throw new Error("The STL file has a corner that lies nowhere.");
   const rgba = canvas.draw({
@@ -59,32 +62,6 @@ function drawStl(bytes: Buffer, painter: OffscreenPainter): Buffer {
     shade: plasticUnderLamp(turnVector(FROM_A_CORNER, LAMP)),
   });
   return encodePng(rgba, WIDTH, HEIGHT);
-}
-
-/** The corners of all triangles, nine numbers each. */
-function stlToGeometry(bytes: Buffer): Float32Array {
-  const stl = openBinaryStl(bytes);
-  if (bytes.length < stl.expectedBytes) throw new Error("The STL file is shorter than its triangles.");
-  const positions = new Float32Array(stl.triangles * 9);
-  for (let index = 0; index < stl.triangles; index++) stl.readCorners(index, positions, index * 9);
-  return positions;
-}
-
-/** Moves the middle of the mesh to the origin; answers the largest extent, 1 when there is none. */
-function moveToOrigin(positions: Float32Array): number {
-  let largestExtent = 0;
-  for (let axis = 0; axis < 3; axis++) {
-    let min = Number.POSITIVE_INFINITY;
-    let max = Number.NEGATIVE_INFINITY;
-    for (let at = axis; at < positions.length; at += 3) {
-      const value = positions[at]!;
-      if (value < min) min = value;
-      if (value > max) max = value;
-    }
-    for (let at = axis; at < positions.length; at += 3) positions[at]! -= (min + max) / 2;
-    largestExtent = Math.max(largestExtent, max - min);
-  }
-  return largestExtent || 1;
 }
 
 /** How far the mesh goes from the middle of the picture, as a height: the picture is wider than high. */

@@ -1,4 +1,4 @@
-import type { Colour, Shade } from "./raster.ts";
+import { type Colour, mapColour, type Shade } from "./raster.ts";
 import { dot, toUnitLength, type Vector } from "./vectors.ts";
 
 const SURFACE = toLight([0x3b, 0x82, 0xf6]);
@@ -51,8 +51,4 @@ function toLight(bytes: Colour): Colour {
 
 function toDisplay(light: number): number {
   return light <= 0.0031308 ? light * 12.92 : 1.055 * light ** (1 / 2.4) - 0.055;
-}
-
-function mapColour(part: (channel: 0 | 1 | 2) => number): Colour {
-  return [part(0), part(1), part(2)];
 }

@@ -23,10 +23,10 @@ interface Scene {
   shade: Shade;
 }
 
-/** Nine numbers a triangle in each list: x y z of every corner. */
 interface TriangleMesh {
+  /** Nine numbers a triangle: x y z of every corner. */
   positions: Float32Array;
-  /** Triangles are flat: the first corner's normal holds. Where it is zero or missing, the corners give it. */
+  /** Three numbers a triangle, since it is flat. Where they are zero or missing, the corners give the direction. */
   normals?: Float32Array;
 }
 
@@ -36,14 +36,20 @@ export type Turn = readonly [right: Vector, up: Vector, viewer: Vector];
 export type Colour = readonly [red: number, green: number, blue: number];
 
 /**
- * The colour of a point of the mesh, its parts from 0 to 1. The point and its normal, of length 1, are turned into the
- * picture. Faces are seen from behind too, and their normal then points away from the viewer.
+ * The colour of a triangle, its parts from 0 to 1, by its normal, which is of length 1 and turned into the picture.
+ * Triangles are seen from behind too, and their normal then points away from the viewer.
  */
-export type Shade = (normal: Vector, point: Vector) => Colour;
+export type Shade = (normal: Vector) => Colour;
 
-/** Null in the desktop process: its window draws better pictures of the models that have none. */
+export const offscreenPainter: OffscreenPainter = { createCanvas };
+
+/** For covers. Null in the desktop process: its window draws better pictures of the models that have none. */
 export function findOffscreenPainter(): OffscreenPainter | null {
-  return currentSession() ? null : { createCanvas };
+  return currentSession() ? null : offscreenPainter;
+}
+
+export function mapColour(part: (channel: 0 | 1 | 2) => number): Colour {
+  return [part(0), part(1), part(2)];
 }
 
 export function turnVector(turn: Turn, vector: Vector): Vector {
@@ -63,7 +69,7 @@ function createCanvas(width: number, height: number): Canvas {
     depths.fill(Number.NEGATIVE_INFINITY);
     const pixelsPerUnit = height / 2 / scene.halfHeight;
     findSeenTriangles(scene, pixelsPerUnit);
-    return colourPixels(scene, pixelsPerUnit);
+    return colourPixels(scene);
   }
 
   function findSeenTriangles({ mesh: { positions }, turn }: Scene, pixelsPerUnit: number): void {
@@ -102,26 +108,35 @@ function createCanvas(width: number, height: number): Canvas {
     }
   }
 
-  function colourPixels({ mesh, turn, background, shade }: Scene, pixelsPerUnit: number): Uint8ClampedArray {
-    const rgba = new Uint8ClampedArray(width * height * 4).fill(255);
-    for (let pixel = 0; pixel < seenTriangles.length; pixel++) {
-      const triangle = seenTriangles[pixel]!;
-      rgba.set(triangle === NOTHING ? background : colourOf(triangle, pixel), pixel * 4);
+  function colourPixels({ mesh, turn, background, shade }: Scene): Uint8ClampedArray {
+    const pixels = new Uint32Array(width * height).fill(toPixel(background));
+    let shaded = NOTHING;
+    let colour = 0;
+    for (let place = 0; place < pixels.length; place++) {
+      const triangle = seenTriangles[place]!;
+      if (triangle === NOTHING) continue;
+      if (triangle !== shaded) {
+        const [red, green, blue] = shade(turnVector(turn, normalOf(mesh, triangle)));
+        colour = toPixel([red * 255, green * 255, blue * 255]);
+        shaded = triangle;
+      }
+      pixels[place] = colour;
     }
-    return rgba;
-
-    function colourOf(triangle: number, pixel: number): Colour {
-      const x = (pixel % width) + 0.5 - width / 2;
-      const y = height / 2 - Math.floor(pixel / width) - 0.5;
-      const point = [x / pixelsPerUnit, y / pixelsPerUnit, depths[pixel]!] as const;
-      const [red, green, blue] = shade(turnVector(turn, normalOf(mesh, triangle)), point);
-      return [red * 255, green * 255, blue * 255];
-    }
+    return new Uint8ClampedArray(pixels.buffer);
   }
 }
 
+const pixelBytes = Uint8ClampedArray.of(0, 0, 0, 255);
+const pixelNumber = new Uint32Array(pixelBytes.buffer);
+
+/** The four bytes of a pixel as one number. */
+function toPixel(colour: Colour): number {
+  pixelBytes.set(colour);
+  return pixelNumber[0]!;
+}
+
 function normalOf({ positions, normals }: TriangleMesh, triangle: number): Vector {
-  const given: Vector = normals ? pointAt(normals, triangle * 9) : [0, 0, 0];
+  const given: Vector = normals ? pointAt(normals, triangle * 3) : [0, 0, 0];
   if (dot(given, given) > 0) return toUnitLength(given);
   const corner = pointAt(positions, triangle * 9);
   const one = subtract(pointAt(positions, triangle * 9 + 3), corner);

@@ -40,6 +40,10 @@ import { registerImportRunRoutes } from "./imports/import-runs.ts";
 import { registerMixedImportRoutes } from "./imports/mixed-import.ts";
 import { registerScanAndImportRoute } from "./imports/scan-and-import.ts";
 import { registerScanPreviewRoute } from "./imports/scan-preview.ts";
+import { registerListingTextRoutes } from "./listings/listing-texts.ts";
+import { registerProductRender } from "./listings/product-render.ts";
+import { registerSellerFileRoutes } from "./listings/seller-files.ts";
+import { registerSlicerRoutes } from "./listings/slicer.ts";
 import { registerCadConvertRoutes } from "./previews/cad-convert.ts";
 import { registerGcodeRoutes } from "./previews/gcode-meta.ts";
 import { registerImageConvertRoutes } from "./previews/image-convert.ts";
@@ -115,6 +119,11 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerJobRoutes,
   registerWorkerRoutes,
   registerAssetTypeRoutes,
+  // listings
+  registerSlicerRoutes,
+  registerProductRender,
+  registerSellerFileRoutes,
+  registerListingTextRoutes,
 ];
 
 export function registerRoutes(app: Express, ctx: RouteContext): void {
