@@ -1,5 +1,5 @@
 import type { Database } from "better-sqlite3";
-import type { RequestHandler } from "express";
+import type { Request, RequestHandler } from "express";
 import type {} from "./access/request-fields.ts";
 import type { WorkerCredentialService } from "./access/worker-credential-service.ts";
 import type { SchedulePreview } from "./assets/asset-pipeline.ts";
@@ -22,6 +22,8 @@ import type { ImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import type { ImportRunStore } from "./imports/import-run-store.ts";
 import type { PluginDiscovery } from "./plugins/plugin-discovery.ts";
 import type { PluginRuntimeTrust } from "./plugins/plugin-runtime-trust.ts";
+import type { PluginSecurity } from "./plugins/plugin-security.ts";
+import type { ReadPluginSignature } from "./plugins/plugin-signature-status.ts";
 import type { TrustedKeys } from "./plugins/trusted-keys.ts";
 import type { CapabilityRuntime } from "./tasks/capability-runtime.ts";
 import type { TaskCancelService } from "./tasks/task-cancel-service.ts";
@@ -44,6 +46,8 @@ export interface RouteContext extends AssetServices, OutboundHttp {
 
   /** Lets only callers on this computer pass. */
   localOnly: RequestHandler;
+  /** Whether the request comes from the desktop's own window, whose user can be asked. */
+  isMainWindow: (req: Request) => boolean;
   /** Refuses pages of other sites, also those whose caller knows the agent key. */
   csrfGuard: RequestHandler;
 
@@ -71,6 +75,8 @@ export interface RouteContext extends AssetServices, OutboundHttp {
 
   plugins: PluginDiscovery & Pick<PluginRuntimeTrust, "isReleaseAllowed">;
   pluginRuntimeTrust: PluginRuntimeTrust;
+  pluginSecurity: PluginSecurity;
+  readPluginSignature: ReadPluginSignature;
   /** The keys of those whose plug-ins may be installed. */
   trustedPluginKeys: TrustedKeys;
   /** Lists the plug-ins that can be downloaded, from the same host. */

@@ -37,10 +37,14 @@ import { createFolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import { endInterruptedFolderImports } from "./imports/folder/folder-import-tasks.ts";
 import { createImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import { createImportRunStore } from "./imports/import-run-store.ts";
+import { finishPluginChanges } from "./plugins/installer-folders.ts";
 import { isPluginEnabled } from "./plugins/plugin-directory.ts";
-import { createPluginDiscovery } from "./plugins/plugin-discovery.ts";
+import { createPluginDiscovery, userPluginRoot } from "./plugins/plugin-discovery.ts";
 import type { EvaluatePluginDistribution } from "./plugins/plugin-distribution-policy.ts";
+import { ensureRegistered } from "./plugins/plugin-registry.ts";
 import { createPluginRuntimeTrust, type PluginRuntimeRecord } from "./plugins/plugin-runtime-trust.ts";
+import { createPluginSecurity } from "./plugins/plugin-security.ts";
+import { createSignatureReader } from "./plugins/plugin-signature-status.ts";
 import { readTrustedPluginKeys } from "./plugins/trusted-keys.ts";
 import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
 import type { RouteContext } from "./route-context.ts";
@@ -106,6 +110,11 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
     endInterruptedImports(ctx);
     removeUnfinishedAssets(ctx);
     finishPurges(ctx);
+    finishPluginChanges(userPluginRoot(ctx.DATA_DIR));
+    return () => {};
+  },
+  PluginRegistry: (ctx) => {
+    for (const plugin of ctx.plugins.list()) ensureRegistered(ctx, plugin);
     return () => {};
   },
   Backup: startDailyBackup,
@@ -187,7 +196,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
   const _inMemBus = createEventBus();
   const emitEvent = createEmitEvent({ db, bus: _inMemBus });
   const logs = createLogs(db);
-  const pluginServices = createPluginServices(options);
+  const pluginServices = createPluginServices(options, { db, emitEvent });
   const { plugins } = pluginServices;
   const isPluginReleaseAllowed = (pluginId: string) => isPluginEnabled({ db, plugins }, pluginId);
   const workerCredentialService = createWorkerCredentialService({ db });
@@ -199,6 +208,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     SCRIPT_DIR,
     PORT,
     localOnly: access.localOnly,
+    isMainWindow: access.readAuth.isMainWindow,
     csrfGuard: access.csrfGuard,
     ...config,
     ...logs,
@@ -228,11 +238,10 @@ async function createRouteContext(options: ServerOptions, config: Config, access
   };
 }
 
-function createPluginServices({
-  dataDir,
-  evaluatePluginDistribution,
-  pluginCatalogUrl = DEFAULT_PLUGIN_CATALOG_URL,
-}: ServerOptions) {
+function createPluginServices(
+  { dataDir, evaluatePluginDistribution, pluginCatalogUrl = DEFAULT_PLUGIN_CATALOG_URL }: ServerOptions,
+  core: Pick<RouteContext, "db" | "emitEvent">,
+) {
   const discovery = createPluginDiscovery(dataDir);
   const pluginRuntimeTrust = createPluginRuntimeTrust({
     discovery,
@@ -240,11 +249,15 @@ function createPluginServices({
     confirm: async (plugin) => globalThis.__qvConfirmPluginRuntime?.(plugin),
     evaluatePluginDistribution,
   });
-  const { isReleaseAllowed } = pluginRuntimeTrust;
+  const plugins = { ...discovery, isReleaseAllowed: pluginRuntimeTrust.isReleaseAllowed };
+  const trustedPluginKeys = readTrustedPluginKeys();
+  const readPluginSignature = createSignatureReader(trustedPluginKeys);
   return {
-    plugins: { ...discovery, isReleaseAllowed },
+    plugins,
     pluginRuntimeTrust,
-    trustedPluginKeys: readTrustedPluginKeys(),
+    pluginSecurity: createPluginSecurity({ ...core, plugins, pluginRuntimeTrust, readPluginSignature }),
+    readPluginSignature,
+    trustedPluginKeys,
     pluginCatalogUrl,
   };
 }
@@ -272,6 +285,7 @@ function createApp(ctx: RouteContext, access: Access): Express {
   registerMedia(app, ctx);
   app.use("/renderer-plugins", ctx.pluginRuntimeTrust.serve);
   app.use(readActor);
+  app.use(ctx.pluginSecurity.middleware);
   registerRoutes(app, ctx);
   registerFinalAnswers(app, ctx);
   return app;

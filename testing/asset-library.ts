@@ -43,11 +43,11 @@ export async function serveToCaller(register: (app: Express) => void, headers: R
     app.use(readActor);
     register(app);
   });
-  return async function ask(request: string, body?: object) {
+  return async function ask(request: string, body?: object, ownHeaders?: Record<string, string>) {
     const [method, path] = request.split(" ") as [string, string];
     const response = await fetch(address + path, {
       method,
-      headers: { "Content-Type": "application/json", ...headers },
+      headers: { "Content-Type": "application/json", ...headers, ...ownHeaders },
       body: body && JSON.stringify(body),
     });
     return { status: response.status, headers: response.headers, body: JSON.parse((await response.text()) || "null") };

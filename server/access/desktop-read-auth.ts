@@ -60,7 +60,7 @@ export function createDesktopReadAuth({
   if (!isLocalOrigin(origin) || (desktop && !token)) throw new Error("DESKTOP_AUTH_CONFIGURATION_INVALID");
   const pairing = createBrowserPairing(now);
   const parseTicket = express.json({ type: "application/json", limit: 2048, strict: true, inflate: false });
-  return Object.freeze({ middleware, mintTicket, revokeAll });
+  return Object.freeze({ middleware, isMainWindow, mintTicket, revokeAll });
 
   function mintTicket(shownToken: unknown): string | undefined {
     return isToken(shownToken) ? pairing.mintTicket() : undefined;
@@ -118,7 +118,12 @@ export function createDesktopReadAuth({
   }
 
   function hasCredential(req: Request): boolean {
-    return isToken(req.get("X-Local-Token")) || pairing.hasSession(sessionCookie(req)) || req.trustedAgent === true;
+    return isMainWindow(req) || pairing.hasSession(sessionCookie(req)) || req.trustedAgent === true;
+  }
+
+  /** Only the desktop's own window can show the token of this launch. */
+  function isMainWindow(req: Request): boolean {
+    return isToken(req.get("X-Local-Token"));
   }
 
   function isToken(value: unknown): boolean {

@@ -9,11 +9,22 @@ const HOME_USER = /(\/(?:home|Users)\/)[^/\r\n"']+/g;
 export function redactDiagnosticText(value: unknown): string {
   // The order decides where rules meet: an address loses its query before its parameters are looked at.
   return toText(value)
-    .replace(ADDRESS, withoutSecrets)
+    .replace(ADDRESS, addressWithoutSecrets)
     .replace(BEARER, "Bearer [redacted]")
     .replace(NAMED_SECRET, "$1[redacted]")
     .replace(WINDOWS_USER, "$1[user]")
     .replace(HOME_USER, "$1[user]");
+}
+
+/** An address without user name, password, query and fragment. */
+export function addressWithoutSecrets(address: string): string {
+  if (!URL.canParse(address)) return "[redacted-url]";
+  const url = new URL(address);
+  url.username = "";
+  url.password = "";
+  url.search = "";
+  url.hash = "";
+  return url.href;
 }
 
 function toText(value: unknown): string {
@@ -22,14 +33,4 @@ function toText(value: unknown): string {
   } catch {
     return "";
   }
-}
-
-function withoutSecrets(address: string): string {
-  if (!URL.canParse(address)) return "[redacted-url]";
-  const url = new URL(address);
-  url.username = "";
-  url.password = "";
-  url.search = "";
-  url.hash = "";
-  return url.href;
 }

@@ -2,6 +2,7 @@ import { createWriteStream, type WriteStream } from "node:fs";
 import { rename, rm } from "node:fs/promises";
 import type { Agent, IncomingMessage, OutgoingHttpHeaders } from "node:http";
 import { pipeline } from "node:stream/promises";
+import { addressWithoutSecrets } from "./diagnostic-redaction.ts";
 import { drain, sendFollowingRedirects } from "./outbound-request.ts";
 
 export interface DownloadOptions {
@@ -47,7 +48,7 @@ export async function downloadFile(url: string, destPath: string, options: Downl
       if (attempt >= retries || !isPassing(error as DownloadError)) throw error;
       const delayMs = 2 ** attempt * 1500 + Math.random() * 1000;
       const seconds = (delayMs / 1000).toFixed(1);
-      console.warn(`[download] 失败 (${(error as Error).message}) — ${seconds}s 后重试: ${withoutSecrets(url)}`);
+      console.warn(`[download] 失败 (${(error as Error).message}) — ${seconds}s 后重试: ${addressWithoutSecrets(url)}`);
       await new Promise((done) => setTimeout(done, delayMs));
     }
   }
@@ -103,9 +104,4 @@ function nameFailure(error: NodeJS.ErrnoException, response: IncomingMessage): E
 /** Whether the same request may succeed a little later. */
 function isPassing({ status = 0, message }: DownloadError): boolean {
   return status >= 500 || /timeout/i.test(message) || message.includes("ECONNRESET");
-}
-
-function withoutSecrets(address: string): string {
-  const { protocol, host, pathname } = new URL(address);
-  return `${protocol}//${host}${pathname}`;
 }

@@ -1,8 +1,8 @@
-import type { Agent, IncomingHttpHeaders, IncomingMessage, OutgoingHttpHeaders } from "node:http";
+import type { Agent, IncomingHttpHeaders, OutgoingHttpHeaders } from "node:http";
 import { HttpsProxyAgent } from "https-proxy-agent";
 import type { Settings } from "./config.ts";
 import { type DownloadOptions, downloadFile } from "./download-helper.ts";
-import { sendFollowingRedirects } from "./outbound-request.ts";
+import { readBody, sendFollowingRedirects } from "./outbound-request.ts";
 import { DIRECT_ROUTE_DOMAINS } from "./outside-addresses.ts";
 
 const BROWSER = {
@@ -19,7 +19,7 @@ export interface OutboundHttp {
   /** Fetches a small document; every status counts as an answer. */
   httpGet(
     url: string,
-    options?: { headers?: OutgoingHttpHeaders },
+    options?: { headers?: OutgoingHttpHeaders; maxBytes?: number },
   ): Promise<{ status: number; body: Buffer; headers: IncomingHttpHeaders }>;
   httpPost(
     url: string,
@@ -39,7 +39,10 @@ export function createOutboundHttp(readConfig: () => Settings): OutboundHttp {
     return proxy && !isReachedDirectly(url) ? connectThrough(proxy) : undefined;
   }
 
-  async function httpGet(url: string, { headers }: { headers?: OutgoingHttpHeaders } = {}) {
+  async function httpGet(
+    url: string,
+    { headers, maxBytes }: { headers?: OutgoingHttpHeaders; maxBytes?: number } = {},
+  ) {
     const response = await sendFollowingRedirects(url, {
       method: "GET",
       headers: { ...BROWSER, Accept: "text/html,application/json,*/*", ...headers },
@@ -48,7 +51,7 @@ export function createOutboundHttp(readConfig: () => Settings): OutboundHttp {
       timeoutMs: 12_000,
       timeoutMessage: "Request timeout",
     });
-    return { status: response.statusCode!, body: await readBody(response), headers: response.headers };
+    return { status: response.statusCode!, body: await readBody(response, maxBytes), headers: response.headers };
   }
 
   async function httpPost(url: string, text: string | Buffer, headers?: OutgoingHttpHeaders) {
@@ -95,10 +98,4 @@ function isReachedDirectly(url: string | undefined): boolean {
   if (!url || !URL.canParse(url)) return false;
   const host = `.${new URL(url).hostname.toLowerCase()}`;
   return DIRECT_ROUTE_DOMAINS.some((domain) => host.endsWith(`.${domain}`));
-}
-
-async function readBody(response: IncomingMessage): Promise<Buffer> {
-  const chunks: Buffer[] = [];
-  for await (const chunk of response) chunks.push(chunk);
-  return Buffer.concat(chunks);
 }

@@ -7,26 +7,29 @@ const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const CREDENTIAL_HEADERS = new Set(["authorization", "proxy-authorization", "cookie", "x-api-key"]);
 
 interface OutboundRequest {
-  method: "GET" | "POST";
+  method: string;
   headers: OutgoingHttpHeaders;
   body?: Buffer;
   /** The proxy's client for an address, or nothing for a direct connection. */
   agentFor: (url: string) => Agent | undefined;
-  maxRedirects: number;
   /** How long nothing may happen on the line. */
   timeoutMs: number;
   timeoutMessage: string;
+}
+
+interface FollowingRequest extends OutboundRequest {
+  maxRedirects: number;
   /** Throws to refuse an address; asked for the first one and for every redirect. */
   validateUrl?: (url: string) => void | Promise<void>;
 }
 
 /** Sends the request, follows its redirects, and answers the final response with its body still unread. */
-export async function sendFollowingRedirects(address: string, request: OutboundRequest): Promise<IncomingMessage> {
+export async function sendFollowingRedirects(address: string, request: FollowingRequest): Promise<IncomingMessage> {
   let url = parseUrl(address);
   let headers = request.headers;
   for (let redirects = 0; redirects <= request.maxRedirects; redirects++) {
     await request.validateUrl?.(url.href);
-    const response = await send(url, { ...request, headers });
+    const response = await sendOnce(url, { ...request, headers });
     const { location } = response.headers;
     if (!location || !REDIRECTS.has(response.statusCode!)) return response;
     drain(response);
@@ -37,12 +40,25 @@ export async function sendFollowingRedirects(address: string, request: OutboundR
   throw new Error("Too many redirects");
 }
 
+/** The whole body of a response; one that is larger than `maxBytes` is given up. */
+export async function readBody(response: IncomingMessage, maxBytes = Number.POSITIVE_INFINITY): Promise<Buffer> {
+  const chunks: Buffer[] = [];
+  let bytes = 0;
+  for await (const chunk of response) {
+    bytes += chunk.length;
+    if (bytes > maxBytes) throw Object.assign(new Error("Response too large"), { code: "RESPONSE_TOO_LARGE" });
+    chunks.push(chunk);
+  }
+  return Buffer.concat(chunks);
+}
+
 /** Reads a response that nobody needs, so that its connection becomes free. */
 export function drain(response: IncomingMessage): void {
   response.on("error", () => {}).resume();
 }
 
-function send(url: URL, { method, headers, body, agentFor, timeoutMs, timeoutMessage }: OutboundRequest) {
+/** Sends the request and answers the response, a redirect like any other, with its body still unread. */
+export function sendOnce(url: URL, { method, headers, body, agentFor, timeoutMs, timeoutMessage }: OutboundRequest) {
   return new Promise<IncomingMessage>((resolve, reject) => {
     const { request: open } = url.protocol === "https:" ? https : http;
     const agent = agentFor(url.href);

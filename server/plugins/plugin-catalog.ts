@@ -16,9 +16,9 @@ export interface PluginCatalogMetadata {
 /** What the catalogue has to know of a plug-in to find and sort it. */
 interface CatalogEntry {
   id: string;
-  name?: string;
-  description?: string;
-  author?: string;
+  name?: unknown;
+  description?: unknown;
+  author?: unknown;
   categories?: readonly string[];
   keywords?: readonly string[];
   catalog?: { featured?: boolean; verified?: boolean };

@@ -16,11 +16,15 @@ interface CompatibilityReport {
   dependencies: string[];
 }
 
+/** What a manifest says of itself hasn't been checked. */
 export interface InstalledPlugin {
   id: string;
-  version?: string;
   /** Only false means that it doesn't run. */
   enabled?: boolean;
+  name?: unknown;
+  version?: unknown;
+  dependencies?: unknown;
+  permissions?: unknown;
 }
 
 export function compatibilityError(message: string, code = "PLUGIN_INCOMPATIBLE"): Error {

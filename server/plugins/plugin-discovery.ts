@@ -33,6 +33,9 @@ export interface PluginDiscovery {
 export const APP_ROOT = fileURLToPath(builtFolder);
 export const PLUGINS_FOLDER = "renderer-plugins";
 
+/** Where the user's plug-ins lie. */
+export const userPluginRoot = (dataDir: string) => join(dataDir, PLUGINS_FOLDER);
+
 /** Folders that an installation works in; whole plug-ins may lie there, old ones and half-copied ones. */
 const INSTALLER_FOLDER = /^(\.__|__tmp_)/;
 const MAX_REMEMBERED_MANIFESTS = 1000;
@@ -40,7 +43,7 @@ const MAX_REMEMBERED_MANIFESTS = 1000;
 /** Looks which plug-ins there are, each time anew: an installed or removed one counts at once. */
 export function createPluginDiscovery(dataDir: string, appRoot = APP_ROOT): PluginDiscovery {
   const roots = [
-    { dir: join(dataDir, PLUGINS_FOLDER), source: "user" },
+    { dir: userPluginRoot(dataDir), source: "user" },
     { dir: join(appRoot, PLUGINS_FOLDER), source: "builtin" },
   ] as const;
   const lookInto = createFileMemory(MAX_REMEMBERED_MANIFESTS);
@@ -49,7 +52,8 @@ export function createPluginDiscovery(dataDir: string, appRoot = APP_ROOT): Plug
   function list(): DiscoveredPlugin[] {
     const found = new Map<string, DiscoveredPlugin>();
     for (const root of roots) {
-      for (const dirName of pluginFolders(root.dir)) {
+      for (const dirName of listFolders(root.dir)) {
+        if (INSTALLER_FOLDER.test(dirName)) continue;
         const plugin = readPlugin({ ...root, dirName });
         if (plugin && (!found.has(plugin.id) || isShippedConnector(plugin))) found.set(plugin.id, plugin);
       }
@@ -82,10 +86,15 @@ export function isShippedConnector({ id, source, dirName }: Pick<DiscoveredPlugi
   return source === "builtin" && id === "makerworld" && dirName === "makerworld";
 }
 
-function pluginFolders(root: string): string[] {
+/** What installations and removals have left in the user's folder for plug-ins, or are still at work with. */
+export function listInstallerFolders(root: string): string[] {
+  return listFolders(root).filter((name) => INSTALLER_FOLDER.test(name));
+}
+
+function listFolders(root: string): string[] {
   try {
     return readdirSync(root, { withFileTypes: true })
-      .filter((entry) => entry.isDirectory() && !INSTALLER_FOLDER.test(entry.name))
+      .filter((entry) => entry.isDirectory())
       .map((entry) => entry.name);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];

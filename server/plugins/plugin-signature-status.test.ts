@@ -1,22 +1,28 @@
-import { appendFileSync } from "node:fs";
+import { appendFileSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { createTestFolder } from "../../testing/folders.ts";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { createSigningKey, writePlugin } from "../../testing/plugin-package.ts";
-import { currentPluginSignature } from "./plugin-signature-status.ts";
+import { createSignatureReader } from "./plugin-signature-status.ts";
 
 test("a plug-in that was changed after its installation shows it", () => {
   const { trustedKeys, ...key } = createSigningKey();
+  const readPluginSignature = createSignatureReader(trustedKeys);
   const dir = writePlugin(createTestFolder(), { key });
-  const stored = { signatureKeyId: "stored", packageFingerprint: "stored" };
-  const status = () => currentPluginSignature({ source: "user", dir }, stored, trustedKeys);
+  const status = () => readPluginSignature({ source: "user", dir });
   expect(status()).toMatchObject({ signatureStatus: "signed-trusted", signatureKeyId: "test-key" });
+  const original = readFileSync(join(dir, "main.js"));
   appendFileSync(join(dir, "main.js"), " ");
   expect(status()).toEqual({
-    ...stored,
     signatureStatus: "invalid",
+    signatureKeyId: null,
+    packageFingerprint: null,
     signatureError: "Plugin package file hashes do not match its signature.",
   });
+  writeFileSync(join(dir, "main.js"), original);
+  expect(status().signatureStatus).toBe("signed-trusted");
+  putFile(join(dir, "lib/more.js"));
+  expect(status().signatureStatus).toBe("invalid");
   const unsigned = { source: "user", dir: writePlugin(createTestFolder()) } as const;
-  expect(currentPluginSignature(unsigned, stored, trustedKeys).signatureStatus).toBe("unsigned");
+  expect(readPluginSignature(unsigned).signatureStatus).toBe("unsigned");
 });

@@ -154,12 +154,13 @@ test("an archive holds its package at the top or in one folder", () => {
   const verify = (archive: string | Uint8Array) =>
     verifyPluginZipEntries(openArchive(archive).entries, { trustedKeys, expectedPluginId: "tidier" });
   const path = writePluginZip(join(createTestFolder(), "a.zip"), { files: FILES, key });
-  expect(verify(path)).toMatchObject({ status: "signed-trusted", rootPrefix: "" });
-  const members = openArchive(path).entries.map(({ name, read }) => [`tidier-1.0/${name}`, read(1e6)]);
-  expect(verify(zip(Object.fromEntries(members)))).toMatchObject({
+  const whole = {
     status: "signed-trusted",
-    rootPrefix: "tidier-1.0/",
-  });
+    files: expect.arrayContaining([expect.objectContaining({ path: "main.js" })]),
+  };
+  expect(verify(path)).toMatchObject(whole);
+  const members = openArchive(path).entries.map(({ name, read }) => [`tidier-1.0/${name}`, read(1e6)]);
+  expect(verify(zip(Object.fromEntries(members)))).toMatchObject(whole);
   for (const names of [
     ["a/manifest.json", "b/manifest.json"],
     ["a/manifest.json", "readme.txt"],

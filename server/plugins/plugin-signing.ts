@@ -91,17 +91,17 @@ export function verifyPluginDirectory(directory: string, options?: VerificationO
   return verifyPackageEntries(listPackageFolder(directory), options);
 }
 
-/** Checks a package in an archive, given its files without the folders. `rootPrefix` stands before the names of all. */
+/** Checks a package in an archive, given its files without the folders. Answers those of the package, too. */
 export function verifyPluginZipEntries(
   entries: readonly Pick<ArchiveEntry, "name" | "expandedBytes" | "read">[],
   options?: VerificationOptions,
-): PackageVerification & { rootPrefix: string } {
+): PackageVerification & { files: readonly PackageFile[] } {
   const rootPrefix = findPluginPackageRoot(entries.map(({ name }) => name));
   const files = entries.map(({ name, ...entry }) => ({
     ...entry,
     path: normalizePackagePath(name).slice(rootPrefix.length),
   }));
-  return { ...verifyPackageEntries(files, options), rootPrefix };
+  return { ...verifyPackageEntries(files, options), files };
 }
 
 export function readPluginDirectoryManifest(directory: string): UnknownRecord {

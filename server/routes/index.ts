@@ -44,6 +44,13 @@ import { registerListingTextRoutes } from "./listings/listing-texts.ts";
 import { registerProductRender } from "./listings/product-render.ts";
 import { registerSellerFileRoutes } from "./listings/seller-files.ts";
 import { registerSlicerRoutes } from "./listings/slicer.ts";
+import { registerPluginAssetMetadataRoutes } from "./plugins/asset-metadata.ts";
+import { registerPluginInstallationRoutes } from "./plugins/installation.ts";
+import { registerPluginNetworkRoutes } from "./plugins/network.ts";
+import { registerPluginRoutes } from "./plugins/plugins.ts";
+import { registerPluginSessionRoutes } from "./plugins/sessions.ts";
+import { registerPluginStorageRoutes } from "./plugins/storage.ts";
+import { registerPluginToolRoutes } from "./plugins/tools.ts";
 import { registerCadConvertRoutes } from "./previews/cad-convert.ts";
 import { registerGcodeRoutes } from "./previews/gcode-meta.ts";
 import { registerImageConvertRoutes } from "./previews/image-convert.ts";
@@ -124,6 +131,14 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerProductRender,
   registerSellerFileRoutes,
   registerListingTextRoutes,
+  // plug-ins
+  registerPluginSessionRoutes,
+  registerPluginRoutes,
+  registerPluginInstallationRoutes,
+  registerPluginStorageRoutes,
+  registerPluginNetworkRoutes,
+  registerPluginAssetMetadataRoutes,
+  registerPluginToolRoutes,
 ];
 
 export function registerRoutes(app: Express, ctx: RouteContext): void {
