@@ -18,5 +18,6 @@ export interface AssetFileEntry {
   kind?: string;
   mediaId?: string;
   source?: string;
-  checksum?: string;
+  /** Of a file that came in a product's package. */
+  checksum?: { sha256: string; bytes: number };
 }

@@ -1,15 +1,13 @@
 import { readFileSync } from "node:fs";
-import type { Readable } from "node:stream";
-import { crc32 } from "node:zlib";
 import AdmZip from "adm-zip";
-import yauzl from "yauzl";
+import { type EntryListSize, readEntryList, unpackEntry } from "./archive-on-disk.ts";
 
 /** An opened ZIP archive. Opening it reads the list of entries and inflates nothing. */
-export interface Archive<Content = Buffer> {
+export interface Archive<Content = Buffer, Entry = ArchiveEntry<Content>> {
   /** In the archive's own order, folders included. */
-  entries: readonly ArchiveEntry<Content>[];
+  entries: readonly Entry[];
   /** The entry of exactly this name. */
-  find(name: string): ArchiveEntry<Content> | undefined;
+  find(name: string): Entry | undefined;
 }
 
 export interface ArchiveEntry<Content = Buffer> {
@@ -21,6 +19,12 @@ export interface ArchiveEntry<Content = Buffer> {
   compressedBytes: number;
   /** The whole content; refused when it is larger than `maxBytes` or than the archive says. */
   read(maxBytes: number): Content;
+}
+
+/** An entry of an archive that is read from the disk. */
+export interface StreamedEntry extends ArchiveEntry<Promise<Buffer>> {
+  /** The content piece by piece, however much it is: the archive may say less. It fails when it is damaged. */
+  stream(): AsyncIterable<Buffer>;
 }
 
 /** Opens an archive that fits into memory, from its path or its bytes. */
@@ -47,25 +51,37 @@ export function openArchive(source: string | Uint8Array): Archive {
 }
 
 /** Opens an archive of any size and reads from the disk only what is asked for. */
-export async function openLargeArchive(path: string): Promise<Archive<Promise<Buffer>>> {
+export async function openLargeArchive(
+  path: string,
+  checkListSize?: (list: EntryListSize) => void,
+): Promise<Archive<Promise<Buffer>, StreamedEntry>> {
+  const entries = await readEntryList(path, checkListSize);
   return toArchive(
-    await withZipFile(path, async (zip) => {
-      const entries: ArchiveEntry<Promise<Buffer>>[] = [];
-      for await (const entry of zip.eachEntry()) {
-        const facts = describe(decodeName(entry.fileNameRaw), entry.uncompressedSize, entry.compressedSize);
-        entries.push({ ...facts, read: (maxBytes) => readFromDisk(path, entry, facts, maxBytes) });
+    entries.map((entry) => {
+      const facts = describe(decodeName(entry.fileNameRaw), entry.uncompressedSize, entry.compressedSize);
+      return { ...facts, stream, read };
+
+      function stream(): AsyncIterable<Buffer> {
+        return unpackEntry(path, entry);
       }
-      return entries;
+
+      async function read(maxBytes: number): Promise<Buffer> {
+        requireDeclaredSize(facts, maxBytes);
+        return facts.isDirectory ? Buffer.alloc(0) : collect(stream(), facts);
+      }
     }),
   );
 }
+
+/** The code of the error for an entry that is larger than it may be, or than it says. */
+export const ENTRY_TOO_LARGE = "ARCHIVE_ENTRY_SIZE_LIMIT";
 
 type EntryFacts = Omit<ArchiveEntry, "read">;
 
 /** Refuses an entry that is too large by its own account. */
 export function requireDeclaredSize(entry: Pick<EntryFacts, "name" | "expandedBytes">, maxBytes: number): void {
   if (entry.expandedBytes <= maxBytes) return;
-  throw archiveError("ARCHIVE_ENTRY_SIZE_LIMIT", "Archive entry exceeds the size limit.", {
+  throw archiveError(ENTRY_TOO_LARGE, "Archive entry exceeds the size limit.", {
     entryName: entry.name,
     bytes: entry.expandedBytes,
     maxBytes,
@@ -78,7 +94,7 @@ export function archiveError(code: string, message: string, detail: Record<strin
 }
 
 const tooMuchInflated = ({ name, expandedBytes }: EntryFacts, bytes = expandedBytes + 1) =>
-  archiveError("ARCHIVE_ENTRY_SIZE_LIMIT", "Archive entry exceeded its extraction limit.", {
+  archiveError(ENTRY_TOO_LARGE, "Archive entry exceeded its extraction limit.", {
     entryName: name,
     bytes,
     maxBytes: expandedBytes,
@@ -89,18 +105,10 @@ function requireRealSize(facts: EntryFacts, content: Buffer): Buffer {
   return content;
 }
 
-async function readFromDisk(path: string, entry: yauzl.Entry, facts: EntryFacts, maxBytes: number): Promise<Buffer> {
-  requireDeclaredSize(facts, maxBytes);
-  if (facts.isDirectory) return Buffer.alloc(0);
-  const content = await withZipFile(path, async (zip) => collect(await zip.openReadStreamPromise(entry), facts));
-  if (crc32(content) !== entry.crc32) throw new Error(`Archive entry is damaged: ${facts.name}`);
-  return content;
-}
-
-async function collect(stream: Readable, facts: EntryFacts): Promise<Buffer> {
+async function collect(content: AsyncIterable<Buffer>, facts: EntryFacts): Promise<Buffer> {
   const pieces: Buffer[] = [];
   let bytes = 0;
-  for await (const piece of stream) {
+  for await (const piece of content) {
     bytes += piece.length;
     if (bytes > facts.expandedBytes) throw tooMuchInflated(facts, bytes);
     pieces.push(piece);
@@ -108,20 +116,9 @@ async function collect(stream: Readable, facts: EntryFacts): Promise<Buffer> {
   return Buffer.concat(pieces, bytes);
 }
 
-/** The file is open only while it is read: an open one couldn't be moved or removed on Windows. */
-async function withZipFile<Result>(path: string, use: (zip: yauzl.ZipFile) => Promise<Result>): Promise<Result> {
-  const options = { lazyEntries: true, autoClose: false, decodeStrings: false, validateEntrySizes: false };
-  const zip = await yauzl.openPromise(path, options);
-  try {
-    return await use(zip);
-  } finally {
-    zip.close();
-  }
-}
-
-function toArchive<Content>(entries: ArchiveEntry<Content>[]): Archive<Content> {
+function toArchive<Entry extends { name: string }>(entries: Entry[]) {
   const byName = new Map(entries.map((entry) => [entry.name, entry]));
-  return { entries, find: (name) => byName.get(name) };
+  return { entries, find: (name: string) => byName.get(name) };
 }
 
 function describe(name: string, expandedBytes: number, compressedBytes: number): EntryFacts {

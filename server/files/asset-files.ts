@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
-import { join, normalize, posix, win32 } from "node:path";
-import { containedPath } from "./contained-path.ts";
+import { join, normalize, posix, resolve, win32 } from "node:path";
+import { archiveOf } from "../../common/archive-address.ts";
+import { containedPath, isReallyWithin } from "./contained-path.ts";
 
 /**
  * Where the files of an asset lie. An asset has a managed folder (a name below the downloads folder), no folder (its
@@ -36,6 +37,14 @@ export function isManagedFolder(folder: string | null | undefined): folder is st
 /** The file for those who only read: for an asset indexed in place, also the user's own. Null when it isn't there. */
 export function findFileToRead(dirs: Folders, asset: AssetPlace, entry: FileEntry): string | null {
   return findOwnFile(dirs, asset, entry) ?? findSource(asset, entry);
+}
+
+/** The archive that an entry without a file of its own lies in, for those who only read. Null when it isn't there. */
+export function findArchiveToRead(dirs: Folders, { folder }: AssetPlace, { archivePath }: FileEntry): string | null {
+  if (!archivePath) return null;
+  const path = resolve(archiveOf(archivePath));
+  const homes = isInPlace(folder) ? [dirs.downloads, folder!] : [dirs.downloads];
+  return homes.some((home) => isReallyWithin(home, path)) && existsSync(path) ? path : null;
 }
 
 /** The file for those who write, move or remove: never one of the user's own. Null when it isn't there. */

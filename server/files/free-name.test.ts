@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { freeNameWithNumber, freeNameWithUnderscore } from "./free-name.ts";
+import { createDistinctNames, freeNameWithNumber, freeNameWithUnderscore } from "./free-name.ts";
 
 const cases = [
   { find: freeNameWithUnderscore, name: "gear/model.step", taken: ["gear/model.step"], free: "gear/model_1.step" },
@@ -13,3 +13,8 @@ for (const { find, name, taken, free } of cases) {
     expect(find(name, (candidate) => taken.includes(candidate))).toBe(free);
   });
 }
+
+test("the files of a new folder get names of their own, in whatever letter case", () => {
+  const names = ["a/b.png", "a/B.PNG", "a/b_2.png", "a/b.png", "a/.b", "a/.b"].map(createDistinctNames());
+  expect(names).toEqual(["a/b.png", "a/B_2.PNG", "a/b_2_2.png", "a/b_3.png", "a/.b", "a/.b_2"]);
+});

@@ -10,6 +10,25 @@ export function freeNameWithNumber(name: string, isTaken: (name: string) => bool
   return firstFree(name, isTaken, (stem, tries) => `${stem || "File"} (${tries + 1})`);
 }
 
+/**
+ * Answers a function that gives each file of a new folder a name of its own: "part.stl", "part_2.stl", "part_3.stl"
+ * and so on. No two names differ in letter case alone. Thousands of files may want the same one.
+ */
+export function createDistinctNames(): (name: string) => string {
+  const taken = new Set<string>();
+  const lastNumbers = new Map<string, number>();
+  return function nameFile(name) {
+    const extension = extname(name);
+    const stem = name.slice(0, name.length - extension.length);
+    let number = lastNumbers.get(name.toLowerCase()) ?? 1;
+    let candidate = name;
+    while (taken.has(candidate.toLowerCase())) candidate = `${stem}_${++number}${extension}`;
+    lastNumbers.set(name.toLowerCase(), number);
+    taken.add(candidate.toLowerCase());
+    return candidate;
+  };
+}
+
 function firstFree(
   name: string,
   isTaken: (name: string) => boolean,

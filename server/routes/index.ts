@@ -57,6 +57,8 @@ import { registerImageConvertRoutes } from "./previews/image-convert.ts";
 import { registerStlAnalysisRoutes } from "./previews/stl-analysis.ts";
 import { registerThreeMfRoutes } from "./previews/threemf.ts";
 import { registerZipEntryRoutes } from "./previews/zip-entry.ts";
+import { registerProductExportRoutes } from "./products/product-export.ts";
+import { registerProductReadinessRoutes } from "./products/product-readiness.ts";
 import { registerJobRoutes, registerTaskRoutes } from "./tasks/tasks.ts";
 import { registerWorkerRoutes } from "./tasks/workers.ts";
 import { createV1Router } from "./v1/router.ts";
@@ -81,6 +83,9 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerModelFileRoutes,
   registerAssetImportRoutes,
   registerStlAnalysisRoutes,
+  // products
+  registerProductReadinessRoutes,
+  registerProductExportRoutes,
   // settings and upkeep
   registerMcpRoutes,
   registerConfigRoutes,

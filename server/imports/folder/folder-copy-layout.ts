@@ -52,14 +52,18 @@ export function planManagedRelativePath(
 }
 
 /** A name for a file or a folder that every ordinary volume takes, also one of Windows. */
-export function sanitizeManagedSegment(value: string | null | undefined, fallback = "File"): string {
+export function sanitizeManagedSegment(
+  value: string | null | undefined,
+  fallback = "File",
+  maxLength = MAX_SEGMENT_LENGTH,
+): string {
   const portable = (value ?? "")
     .normalize("NFC")
     // biome-ignore lint/suspicious/noControlCharactersInRegex: no volume of Windows takes them
     .replace(/[\u0000-\u001f<>:"/\\|?*]/g, "_");
   const name = withoutEndingDots(portable) || fallback;
   const short = shortenName(RESERVED_DEVICE.test(name) ? `_${name}` : name, {
-    maxLength: MAX_SEGMENT_LENGTH,
+    maxLength,
     maxBytes: MAX_NAME_BYTES,
   });
   return withoutEndingDots(short) || fallback;

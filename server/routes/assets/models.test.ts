@@ -41,6 +41,29 @@ test("an edit changes the allowed fields and tells everybody once", async () => 
   expect(sidecarOf("a")).toMatchObject({ name: "New", version: 2 });
 });
 
+test("a product is answered in its normal form, which takes its time from what is stored", async () => {
+  const { db, ask } = await startAssets();
+  const stored = { copy: "A lamp", price: "12.50", tags: "a;b" };
+  addAsset(db, {
+    id: "a",
+    name: "Lamp",
+    source: "productpack",
+    addedAt: "2026-01-01T00:00:00.000Z",
+    properties: stored,
+  });
+  expect((await ask("GET /api/models/a")).body).toMatchObject({
+    assetType: "product",
+    properties: {
+      packageId: "a",
+      title: "Lamp",
+      description: "A lamp",
+      price: 12.5,
+      tags: ["a", "b"],
+      updatedAt: "2026-01-01T00:00:00.000Z",
+    },
+  });
+});
+
 test("an edit that changes nothing, or can't be stored, leaves no trace", async () => {
   const { db, ask, events } = await startAssets();
   addAsset(db, { id: "a", tags: ["x"] });
