@@ -54,3 +54,26 @@ test("filters are added, set and taken away with the keyboard alone", async () =
   await card("Lamp").waitFor();
   expect(problems).toEqual([]);
 });
+
+test("a tick counts though the library answers between press and release, of the button or of the key", async () => {
+  const refresh = async () => {
+    const answer = page.waitForResponse(/api\/models\?/);
+    await page.evaluate(() => window.dispatchEvent(new Event("qv:refresh-library")));
+    await answer;
+    await page.waitForTimeout(100); // for what the page does with it
+  };
+  await page.locator("#library-more-fields-btn").click();
+  await page.getByRole("menuitemcheckbox", { name: "Tags" }).click();
+  const moon = page.locator("#library-filter-popover label", { hasText: "moon" });
+  await moon.hover();
+  await page.mouse.down();
+  await refresh();
+  await page.mouse.up();
+  await card("Lamp").waitFor({ state: "detached" });
+  await moon.locator("input").focus();
+  await page.keyboard.down("Space");
+  await refresh();
+  await page.keyboard.up("Space");
+  await card("Lamp").waitFor();
+  expect(problems).toEqual([]);
+});

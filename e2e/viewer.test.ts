@@ -164,13 +164,14 @@ test("a model becomes the cover of the asset that is still open a moment later",
     covers.push(route.request().url().split("/").at(-2)!, route.request().postDataJSON().coverDataUrl);
     await route.fulfill({ json: {} });
   });
+  await page.route("**/api/models/*", (route) => route.fulfill({ json: { preview_status: "failed" } }));
   await page.evaluate(`viewer.connectViewer({ ...viewer.standBy, getCurrentModelId: () => "open" })`);
   for (const asset of ["left", "open"]) {
     await page.evaluate(
       `new Promise((done) => viewer.loadModelPreviewWithCover("/downloads/box.stl", "${asset}") || setTimeout(done, 600))`,
     );
   }
-  expect(covers).toEqual(["open", expect.stringMatching(/^data:image\/jpeg;base64,/)]);
+  await expect.poll(() => covers).toEqual(["open", expect.stringMatching(/^data:image\/jpeg;base64,/)]);
   const thumbnail = (name: string) =>
     page.evaluate(`viewer.renderThumbnail("/downloads/${name}", "${name.split(".")[1]}")`);
   expect(await thumbnail("box.glb")).toMatch(/^data:image\/jpeg/);

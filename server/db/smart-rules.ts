@@ -9,6 +9,7 @@ interface SmartRule {
 }
 
 const RATING_OPERATORS: Record<string, string> = { gte: ">=", lte: "<=", eq: "=" };
+const DATE_OPERATORS: Record<string, string> = { addedAfter: ">=", addedBefore: "<=" };
 
 /** Adds the conditions of a smart collection's stored rules; a rule that fits none of the forms adds nothing. */
 export function appendSmartRules(conds: string[], params: unknown[], storedRules: string | null): void {
@@ -28,8 +29,10 @@ function smartCondition({ field, op, value }: SmartRule): [text: string, ...valu
   if (field === "rating" && Object.hasOwn(RATING_OPERATORS, op)) {
     return [`models.rating ${RATING_OPERATORS[op]} ?`, Number(value)];
   }
-  if (field === "addedAfter") return ["models.addedAt >= ?", new Date(value).toISOString()];
-  if (field === "addedBefore") return ["models.addedAt <= ?", new Date(value).toISOString()];
+  if (Object.hasOwn(DATE_OPERATORS, field)) {
+    const date = new Date(value);
+    return Number.isNaN(date.getTime()) ? null : [`models.addedAt ${DATE_OPERATORS[field]} ?`, date.toISOString()];
+  }
   if (field === "hasFiles" && value === "true") return [HAS_FILE_ROW];
   if (field === "hasFiles" && value === "false") return [`NOT ${HAS_FILE_ROW}`];
   return null;

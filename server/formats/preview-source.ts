@@ -3,6 +3,7 @@ import { resolve } from "node:path";
 import { type ArchiveMember, readArchiveAddress } from "../../common/archive-address.ts";
 import { Failure } from "../../common/failure.ts";
 import { containedPath, isReallyWithin } from "../files/contained-path.ts";
+import { findEncodedFile } from "../files/encoded-name.ts";
 
 interface PreviewFolders {
   DATA_DIR: string;
@@ -25,9 +26,10 @@ export function findArchive(address: string, { DATA_DIR, DIRS }: PreviewFolders)
 }
 
 /** A file of the downloads folder, from its path in it. */
-export function findDownload(path: string, { DIRS }: Pick<PreviewFolders, "DIRS">): string {
-  const found = pathInDownloads(path, DIRS.downloads);
-  if (!statSync(found, { throwIfNoEntry: false })?.isFile()) throw new Failure(404, "Not found");
+export async function findDownload(path: string, { DIRS }: Pick<PreviewFolders, "DIRS">): Promise<string> {
+  const named = pathInDownloads(path, DIRS.downloads);
+  const found = existsSync(named) ? named : await findEncodedFile(DIRS.downloads, path);
+  if (!found || !statSync(found, { throwIfNoEntry: false })?.isFile()) throw new Failure(404, "Not found");
   return found;
 }
 

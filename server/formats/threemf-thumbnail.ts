@@ -1,4 +1,6 @@
+import { join } from "node:path";
 import { findOwnFile } from "../files/asset-files.ts";
+import { findEncodedFile } from "../files/encoded-name.ts";
 import { unescapeXml } from "./xml-scan.ts";
 import { type CachedArchive, getCachedZip } from "./zip-cache.ts";
 
@@ -24,7 +26,9 @@ export async function extract3mfThumb(
   localName: string,
 ): Promise<Buffer | null> {
   try {
-    const path = findOwnFile(DIRS, { folder }, { localName, downloaded: true });
+    const path =
+      findOwnFile(DIRS, { folder }, { localName, downloaded: true }) ??
+      (await findEncodedFile(DIRS.downloads, join(folder ?? "", localName)));
     if (!path || !/\.3mf$/i.test(path)) return null;
     const zip = await getCachedZip(path);
     const name = THUMBNAILS.find((place) => zip.find(place)) ?? (await findRelatedThumbnail(zip)) ?? "";

@@ -3,7 +3,7 @@ import { type AppContext, standBy } from "../shell/app-context.ts";
 import { confirmDialog } from "../shell/dialogs.ts";
 import { translate } from "../shell/i18n.ts";
 
-let app: Pick<AppContext, "fetchModels" | "getTrashLength"> = standBy;
+let app: Pick<AppContext, "fetchModels" | "getTrashLength" | "getSelectedIds"> = standBy;
 
 export function initTrash(given: typeof app): void {
   app = given;
@@ -11,6 +11,7 @@ export function initTrash(given: typeof app): void {
 
 export async function restoreFromTrash(id: string): Promise<void> {
   await apiClient.post(`/api/trash/${encodeURIComponent(id)}/restore`);
+  app.getSelectedIds().delete(id); // what is selected here is about to be deleted for good
   await app.fetchModels();
 }
 
@@ -18,6 +19,7 @@ export async function purgeFromTrash(id: string, name: string): Promise<void> {
   const title = translate("permDeleteTitle");
   if (!(await confirmDialog(translate("confirmPurge", name), { title, confirmText: title, danger: true }))) return;
   await apiClient.delete(`/api/trash/${encodeURIComponent(id)}`);
+  app.getSelectedIds().delete(id);
   await app.fetchModels();
 }
 
@@ -26,6 +28,7 @@ export async function emptyTrash(): Promise<void> {
   const question = translate("confirmEmptyTrash", app.getTrashLength());
   if (!(await confirmDialog(question, { title, confirmText: title, danger: true }))) return;
   await apiClient.delete("/api/trash");
+  app.getSelectedIds().clear();
   await app.fetchModels();
 }
 

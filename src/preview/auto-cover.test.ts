@@ -8,9 +8,11 @@ import { renderThumbnail } from "./thumb-renderer.ts";
 vi.mock("./thumb-renderer.ts", () => ({ renderThumbnail: vi.fn(async () => "data:image/jpeg;base64,AA==") }));
 
 function createModel(id: string): Asset {
-  return { id, name: id, tags: [], files: [{ name: "x.stl", localName: "x.stl", downloaded: true }] };
+  return { id, name: id, tags: [], files: [{ name: id, localName: `${id}.stl`, downloaded: true }] };
 }
-const assets = ["a", "b"].map(createModel);
+const assets = ["a", "b", "c"].map(createModel);
+/** What the server knows of each asset; the loaded list is older. */
+const known: Record<string, Partial<Asset>> = { b: { cover: "new.jpg" }, c: { preview_status: "pending" } };
 let isPanelOpen = false;
 const onCoverDone = vi.fn(async () => {});
 
@@ -19,7 +21,7 @@ beforeEach(() => {
   isPanelOpen = false;
   initAutoCover({ ...standBy, getModels: () => assets, isRpOpen: () => isPanelOpen, onCoverDone });
   vi.spyOn(apiClient, "get").mockImplementation(async <Answer>(path: string) => {
-    return { cover: path.endsWith("/b") ? "new.jpg" : null } as Answer; // b has got one in the meantime
+    return (known[path.split("/").at(-1)!] ?? {}) as Answer;
   });
   vi.spyOn(apiClient, "patch").mockResolvedValue({});
 });
@@ -28,7 +30,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-test("covers are made when the page is quiet, and never in the place of a newer one", async () => {
+test("covers are made when the page is quiet, and never in the place of one that the server has or makes", async () => {
   const library = document.body.appendChild(document.createElement("main"));
   const list = library.appendChild(document.createElement("div"));
   scheduleAutoCovers(library);
@@ -42,12 +44,20 @@ test("covers are made when the page is quiet, and never in the place of a newer 
   expect(renderThumbnail).not.toHaveBeenCalled();
 
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(renderThumbnail).toHaveBeenCalledTimes(2);
+  expect(renderThumbnail).toHaveBeenCalledTimes(1);
   expect(vi.mocked(apiClient.patch).mock.calls.map(([path]) => path)).toEqual(["/api/models/a/cover"]);
   expect(onCoverDone).toHaveBeenCalledTimes(1);
 
+  known.c = { preview_status: "failed" };
+  vi.mocked(renderThumbnail).mockImplementation(async (url) => {
+    if (url.includes("imported")) known.imported = { cover: "attached.png" }; // while the page draws
+    return "data:image/jpeg;base64,AA==";
+  });
   assets.push(createModel("imported"));
   await vi.advanceTimersByTimeAsync(20_000);
   expect(renderThumbnail).toHaveBeenCalledTimes(3);
-  expect(apiClient.patch).toHaveBeenLastCalledWith("/api/models/imported/cover", expect.anything());
+  expect(vi.mocked(apiClient.patch).mock.calls.map(([path]) => path)).toEqual([
+    "/api/models/a/cover",
+    "/api/models/c/cover",
+  ]);
 });

@@ -2,6 +2,7 @@ import { apiClient } from "../shell/api.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
 import { el } from "../shell/element.ts";
 import type { Asset } from "../shell/library-records.ts";
+import { needsPageCover } from "./cover-need.ts";
 import { autoCoverSize, type CoverSource, pickCoverSource } from "./cover-source.ts";
 import { drawInSquare } from "./picture-in-square.ts";
 import { previewUrlExtension } from "./preview-address.ts";
@@ -53,6 +54,7 @@ async function coverOneAsset(asset: Asset): Promise<void> {
   const source = pickCoverSource(asset);
   if (!source) return;
   await waitForIdle();
+  if (!(await needsPageCover(asset.id).catch(() => false))) return;
   triedIds.add(asset.id);
   if (await makeCover(asset.id, source)) await app.onCoverDone();
   else await wait(PATIENCE_MS);
@@ -80,8 +82,7 @@ async function saveCover(assetId: string, picture: () => Promise<string | null>)
   try {
     const coverDataUrl = await picture();
     if (!coverDataUrl) return false;
-    const { cover } = await apiClient.get<Asset>(`/api/models/${assetId}`);
-    if (cover) return false;
+    if (!(await needsPageCover(assetId))) return false;
     await apiClient.patch(`/api/models/${assetId}/cover`, { coverDataUrl });
     return true;
   } catch {

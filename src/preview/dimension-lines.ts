@@ -47,6 +47,7 @@ const OFFSET_PX = 26;
 const ARROW_PX = 7;
 const ARROW_ANGLE = 0.38;
 const LABEL_HEIGHT_PX = 16;
+const LABEL_FONT = "bold 11px monospace";
 
 interface DimensionView {
   camera: Camera;
@@ -69,7 +70,8 @@ export function drawDimensions(canvas: HTMLCanvasElement, boxes: readonly Dimens
   canvas.hidden = outlines.length === 0;
   const context = canvas.hidden ? null : emptyCanvas(canvas, view);
   if (!context) return;
-  for (const { measured, corners } of outlines) drawBox(context, measured, corners, view);
+  const labels: Label[] = [];
+  for (const { measured, corners } of outlines) drawBox(context, measured, corners, view, labels);
 }
 
 /** Fits the canvas to its panel, at the display's own resolution. */
@@ -97,6 +99,7 @@ function drawBox(
   { size, color }: DimensionBox,
   corners: readonly Point[],
   { up, namesAllSides }: DimensionView,
+  labels: Label[],
 ): void {
   for (const [from, to] of EDGES) {
     drawLine(context, corners[from]!, corners[to]!, { color: color ?? BOX_COLOR, opacity: 0.38, dash: [5, 4] });
@@ -104,7 +107,7 @@ function drawBox(
   for (const { from, to, axis, modelColor } of MEASURED_EDGES) {
     const letter = color || namesAllSides ? `${LETTERS[up][axis]} ` : "";
     const text = letter + size[axis].toFixed(1) + (color ? "" : " mm");
-    drawMeasure(context, corners[from]!, corners[to]!, text, color ?? modelColor);
+    drawMeasure(context, corners[from]!, corners[to]!, { text, color: color ?? modelColor }, labels);
   }
 }
 
@@ -118,13 +121,30 @@ export function cornersOf({ min, max }: Box3): Vector3[] {
   ]);
 }
 
-/** A line beside the edge, with an arrow at each end and the figure in its middle. */
-function drawMeasure(context: CanvasRenderingContext2D, a: Point, b: Point, text: string, color: string): void {
+/** A figure in its frame; x and y are those of the middle. */
+interface Label extends Point {
+  width: number;
+  text: string;
+  color: string;
+}
+
+/** A line beside the edge, with an arrow at each end and the figure in its middle. None may cover an earlier figure. */
+function drawMeasure(
+  context: CanvasRenderingContext2D,
+  a: Point,
+  b: Point,
+  figure: Pick<Label, "text" | "color">,
+  earlier: Label[],
+): void {
+  const { color } = figure;
   const length = Math.hypot(b.x - a.x, b.y - a.y);
   if (!(length >= SHORTEST_EDGE_PX)) return;
   const aside = { x: (-(b.y - a.y) / length) * OFFSET_PX, y: ((b.x - a.x) / length) * OFFSET_PX };
   const from = { x: a.x + aside.x, y: a.y + aside.y };
   const to = { x: b.x + aside.x, y: b.y + aside.y };
+  const label = placeLabel(context, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }, figure);
+  if (earlier.some((other) => overlaps(label, other))) return;
+  earlier.push(label);
   drawLine(context, a, from, { color, opacity: 0.45, dash: [2, 3] });
   drawLine(context, b, to, { color, opacity: 0.45, dash: [2, 3] });
   const solid = { color, opacity: 0.95, width: 1.5 };
@@ -132,7 +152,7 @@ function drawMeasure(context: CanvasRenderingContext2D, a: Point, b: Point, text
   const direction = Math.atan2(to.y - from.y, to.x - from.x);
   drawArrow(context, to, direction, solid);
   drawArrow(context, from, direction + Math.PI, solid);
-  drawLabel(context, { x: (from.x + to.x) / 2, y: (from.y + to.y) / 2 }, text, color);
+  drawLabel(context, label);
 }
 
 interface Stroke {
@@ -160,16 +180,24 @@ function drawArrow(context: CanvasRenderingContext2D, tip: Point, direction: num
   }
 }
 
-function drawLabel(context: CanvasRenderingContext2D, middle: Point, text: string, color: string): void {
-  context.font = "bold 11px monospace";
-  context.textAlign = "center";
-  context.textBaseline = "middle";
-  const width = context.measureText(text).width + 8;
+function placeLabel(context: CanvasRenderingContext2D, middle: Point, figure: Pick<Label, "text" | "color">): Label {
+  context.font = LABEL_FONT;
+  const width = context.measureText(figure.text).width + 8;
   const panelWidth = context.canvas.width / devicePixelRatio;
   const isInside = middle.x > 0 && middle.x < panelWidth;
   // At the panel's edge, a figure would be cut off.
   const x = isInside ? Math.max(width / 2, Math.min(middle.x, panelWidth - width / 2)) : middle.x;
-  const y = middle.y;
+  return { ...figure, x, y: middle.y, width };
+}
+
+function overlaps(one: Label, other: Label): boolean {
+  return Math.abs(one.x - other.x) < (one.width + other.width) / 2 && Math.abs(one.y - other.y) < LABEL_HEIGHT_PX;
+}
+
+function drawLabel(context: CanvasRenderingContext2D, { x, y, width, text, color }: Label): void {
+  context.font = LABEL_FONT;
+  context.textAlign = "center";
+  context.textBaseline = "middle";
   context.globalAlpha = 0.75;
   context.fillStyle = "#0a0c12";
   context.beginPath();

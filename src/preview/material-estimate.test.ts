@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { estimateMaterialCost, estimatePrint } from "./material-estimate.ts";
 
-test("a cube of 10 mm takes half a gram at the usual infill", () => {
-  const usual = { infill: 15, grams: expect.closeTo(0.5022), seconds: expect.closeTo(2.025) };
+test("a cube of 10 mm takes half a gram and two minutes at the usual infill", () => {
+  const usual = { infill: 15, grams: expect.closeTo(0.5022), seconds: expect.closeTo(120.5, 1) };
   for (const infill of [15, "15", "", "-5", "much"]) expect(estimatePrint(1000, "PLA", infill)).toEqual(usual);
   expect(estimatePrint(1000, "Wood", 250)).toMatchObject({ infill: 100, grams: expect.closeTo(1.24) });
   for (const volume of [0, null, Number.NaN, Number.POSITIVE_INFINITY]) {

@@ -14,7 +14,7 @@ const MATERIAL_DENSITIES: Readonly<Record<string, number>> = Object.freeze({
 const DEFAULT_INFILL = 15;
 /** The part of the volume that walls, floors and roofs take whatever the infill. */
 const SHELL_SHARE = 0.3;
-const PRINTED_MM3_PER_SECOND = 200;
+const PRINTED_GRAMS_PER_HOUR = 15;
 
 interface PrintEstimate {
   /** In percent, as it was reckoned with. */
@@ -55,7 +55,8 @@ export function estimatePrint(volumeMm3: unknown, material: string, infill: unkn
   const usedInfill = Math.min(readAmount(infill) ?? DEFAULT_INFILL, 100);
   const printedMm3 = volume * (SHELL_SHARE + ((1 - SHELL_SHARE) * usedInfill) / 100);
   const density = Object.hasOwn(MATERIAL_DENSITIES, material) ? MATERIAL_DENSITIES[material]! : MATERIAL_DENSITIES.PLA!;
-  return { infill: usedInfill, grams: (printedMm3 / 1000) * density, seconds: printedMm3 / PRINTED_MM3_PER_SECOND };
+  const grams = (printedMm3 / 1000) * density;
+  return { infill: usedInfill, grams, seconds: (grams / PRINTED_GRAMS_PER_HOUR) * 3600 };
 }
 
 /** The price is that of a kilogram, or in the mode `spool` that of the net weight of a spool. */

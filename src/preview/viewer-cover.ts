@@ -1,4 +1,5 @@
 import { apiClient } from "../shell/api.ts";
+import { needsPageCover } from "./cover-need.ts";
 import { autoCoverSize } from "./cover-source.ts";
 import { currentPreview } from "./current-preview.ts";
 import { drawInSquare } from "./picture-in-square.ts";
@@ -14,10 +15,10 @@ let timer: ReturnType<typeof setTimeout> | undefined;
 export function captureViewerCover(assetId: string, url: string | null = currentPreview().url): void {
   const preview = currentPreview();
   clearTimeout(timer);
+  const isStillShown = () =>
+    currentPreview() === preview && preview.url === url && viewerApp.getCurrentModelId() === assetId;
   timer = setTimeout(() => {
-    const isStillShown =
-      currentPreview() === preview && preview.url === url && viewerApp.getCurrentModelId() === assetId;
-    if (isStillShown) void saveCover(assetId).catch(() => {}); // an asset can do without a cover
+    saveCover(assetId, isStillShown).catch(() => {}); // an asset can do without a cover
   }, DELAY_MS);
 }
 
@@ -27,7 +28,8 @@ export function loadModelPreviewWithCover(url: string, assetId?: string | null):
   });
 }
 
-async function saveCover(assetId: string): Promise<void> {
+async function saveCover(assetId: string, isStillShown: () => boolean): Promise<void> {
+  if (!(await needsPageCover(assetId)) || !isStillShown()) return;
   const picture = takeViewerPicture();
   if (!picture) return; // a drawing or a slicer's picture is shown, and behind it there is nothing
   const coverDataUrl = drawInSquare(picture, autoCoverSize, { background: "#0a0c12", quality: 0.8 });

@@ -30,6 +30,17 @@ test("other keys replace the usual ones until they are taken back; empty ones do
   expect(hasShortcutOverride("focusSearch")).toBe(false);
 });
 
+test("in a text field only keys that write nothing are shortcuts", () => {
+  const note = document.body.appendChild(document.createElement("textarea"));
+  const isShortcut = (combo: string, event: KeyboardEvent) => {
+    setShortcutOverride("focusSearch", combo);
+    note.dispatchEvent(event);
+    return matchesShortcut(event, "focusSearch");
+  };
+  expect([isShortcut("/", press("/")), isShortcut("delete", press("Delete"))]).toEqual([false, false]);
+  expect([isShortcut("f3", press("F3")), isShortcut("alt+s", press("s", { altKey: true }))]).toEqual([true, true]);
+});
+
 test("key caps are easy to read", () => {
   expect(["ctrl+shift+k", " ", "arrowup", "ctrl+ ", ""].map(formatShortcutLabel)).toEqual([
     "Ctrl+Shift+K",

@@ -4,6 +4,8 @@ import { readStoredJson, writeStoredJson } from "./page-storage.ts";
 
 /** Fired on the document whenever a shortcut got other keys. */
 export const SHORTCUTS_CHANGED = "qv:shortcuts-changed";
+/** Whatever text is typed into. */
+export const TEXT_FIELDS = "input, textarea, select, [contenteditable]:not([contenteditable='false'])";
 const STORAGE_KEY = "qb_shortcut_overrides";
 
 /** The shortcuts whose keys can be changed, with the usual ones. */
@@ -72,8 +74,14 @@ export function keyComboFromEvent({ key, ctrlKey, metaKey, shiftKey, altKey }: K
   return [...parts.filter(Boolean), name].join("+");
 }
 
-export function matchesShortcut(event: KeyPress, id: ShortcutId): boolean {
-  return keyComboFromEvent(event) === getShortcutBinding(id);
+/** For shortcuts that hold everywhere, in text fields too: there only keys that write nothing count. */
+export function matchesShortcut(event: KeyboardEvent, id: ShortcutId): boolean {
+  return keyComboFromEvent(event) === getShortcutBinding(id) && !mayBeTyping(event);
+}
+
+function mayBeTyping({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent): boolean {
+  const writesNothing = ctrlKey || metaKey || altKey || /^F\d+$/.test(key);
+  return !writesNothing && target instanceof Element && target.closest(TEXT_FIELDS) !== null;
 }
 
 /** The keys as they stand on a key cap: "Ctrl+K". */

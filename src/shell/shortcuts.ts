@@ -4,7 +4,7 @@ import { assetCoverUrl } from "./asset-addresses.ts";
 import { byId } from "./element.ts";
 import { topLayer } from "./layers.ts";
 import type { Asset } from "./library-records.ts";
-import { getShortcutBinding, keyComboFromEvent, type ShortcutId } from "./shortcut-registry.ts";
+import { getShortcutBinding, keyComboFromEvent, type ShortcutId, TEXT_FIELDS } from "./shortcut-registry.ts";
 import { closeShortcutsOverlay, openShortcutsOverlay } from "./shortcuts-overlay.ts";
 import { isShown } from "./visibility.ts";
 
@@ -26,8 +26,8 @@ let app: Pick<
   | "openLightbox"
 > = standBy;
 
-/** Controls that take every key for themselves: whatever text is typed into, and players. */
-const TAKES_ALL_KEYS = "input, textarea, select, video, audio, [contenteditable]:not([contenteditable='false'])";
+/** Controls that take every key for themselves. */
+const TAKES_ALL_KEYS = `${TEXT_FIELDS}, video, audio`;
 /** Controls that Enter and Space click. */
 const TAKES_CLICK_KEYS = "button, summary, a[href], [role='button']";
 

@@ -29,11 +29,10 @@ export function showToast(message: string, kind: ToastKind | number = "info", du
   line.style.opacity = "1";
   line.hidden = false;
   const shownForMs = Number.isFinite(durationMs) ? durationMs : DEFAULT_DURATION_MS;
-  if (shownForMs !== 0) nextStep = setTimeout(fade, shownForMs);
+  if (shownForMs !== 0) nextStep = setTimeout(() => fade(line), shownForMs);
 }
 
-function fade(): void {
-  const line = toastElement();
+function fade(line: HTMLElement): void {
   line.style.opacity = "0";
   nextStep = setTimeout(() => {
     line.hidden = true;

@@ -108,6 +108,10 @@ export const importPlan = {
   "importPreflight.duplicateTitle": ["Possible duplicate found", "发现可能的重复项"],
   "importPreflight.duplicateIncoming": [(name: string) => `Incoming: ${name}`, (name: string) => `导入：${name}`],
   "importPreflight.duplicateExisting": [(name: string) => `Existing: ${name}`, (name: string) => `已有：${name}`],
+  "importPreflight.duplicateInImport": [
+    (name: string) => `Also in this import: ${name}`,
+    (name: string) => `同在此次导入中：${name}`,
+  ],
   "importPreflight.duplicateUseExisting": ["Use existing", "使用已有素材"],
   "importPreflight.duplicateKeepBoth": ["Keep both", "两者都保留"],
   "importPreflight.duplicateCompare": ["Compare differences", "比较差异"],

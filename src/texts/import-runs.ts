@@ -39,6 +39,10 @@ export const importRuns = {
     (count: Count) => `${grouped(count)} added`,
     (count: Count) => `新增 ${grouped(count)} 个`,
   ],
+  "importReceipt.review": [
+    (count: Count) => `${grouped(count)} to review`,
+    (count: Count) => `待确认 ${grouped(count)} 个`,
+  ],
   "importReceipt.failed": [(count: Count) => `${grouped(count)} failed`, (count: Count) => `失败 ${grouped(count)} 个`],
   "importReceipt.outcome.imported": ["Added", "已新增"],
   "importReceipt.outcome.reused": ["Reused", "已复用"],

@@ -28,6 +28,24 @@ export const modelActions = {
   "modelActions.healthLabel": ["Health", "健康状况"],
   "modelActions.noIssues": ["No issues", "没有问题"],
 
+  "modelFindings.noTriangles": ["No triangles", "没有三角面"],
+  "modelFindings.someDegenerate": ["Degenerate triangles", "有退化三角面"],
+  "modelFindings.degenerate": [
+    (count: Count) => counted(count, "degenerate triangle"),
+    (count: Count) => `${grouped(count)} 个退化三角面`,
+  ],
+  "modelFindings.openEdges": [
+    (count: Count) => counted(count, "non-manifold edge"),
+    (count: Count) => `${grouped(count)} 条非流形边`,
+  ],
+  "modelFindings.tooSmall": ["The file is too small", "文件过小"],
+  "modelFindings.cutOff": [
+    (actual: Count, expected: Count) => `The file is cut off after ${grouped(actual)} of ${grouped(expected)} bytes`,
+    (actual: Count, expected: Count) => `文件不完整：应有 ${grouped(expected)} 字节，实际 ${grouped(actual)} 字节`,
+  ],
+  "modelFindings.noStl": ["There is no STL file", "没有 STL 文件"],
+  "modelFindings.fileMissing": ["The file doesn't exist", "文件不存在"],
+
   "modelActions.groupedIntoKit": [
     (count: Count, name: string) => `Grouped ${counted(count, "model")} into kit "${name}"`,
     (count: Count, name: string) => `已将 ${grouped(count)} 个模型组成套件“${name}”`,

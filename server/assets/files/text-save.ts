@@ -3,6 +3,7 @@ import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { findOwnFile, isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
+import { findByShownPath } from "../../files/encoded-name.ts";
 import { replaceFile } from "../../files/replace-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { type AssetServices, refreshFileFields } from "../asset-services.ts";
@@ -23,8 +24,8 @@ export function saveText(
   actor?: EventActor,
 ) {
   const { id } = asset;
-  const isEdited = (entry: AssetFileEntry) => ownRelativePath(asset, entry) === relPath;
-  const edited = asset.files.find(isEdited);
+  const pathOf = (entry: AssetFileEntry) => ownRelativePath(asset, entry);
+  const edited = findByShownPath(asset.files, pathOf, relPath);
   if (!edited) return null;
 
   const text = Buffer.from(content);
@@ -33,7 +34,7 @@ export function saveText(
   const path = findOwnFile(DIRS, asset, edited) ?? placeNewFile(DIRS, asset, edited.localName!).path;
   const write = (stagedPath: string) => replaceFile(stagedPath, text); // an edit has no other copy, so it reaches the disk
   storeWithRows(db, path, write, ({ fingerprint }) => {
-    const files = asset.files.map((entry) => (isEdited(entry) ? { ...entry, size } : entry));
+    const files = asset.files.map((entry) => (pathOf(entry) === pathOf(edited) ? { ...entry, size } : entry));
     const fileHash = fingerprintAfter(asset, { localName: edited.localName!, fingerprint });
     db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, id);
     const row = createEntryMatcher(asset, listFileRows(db, id))(edited);

@@ -5,6 +5,7 @@ import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
+import { findByShownPath } from "../../files/encoded-name.ts";
 import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { runMeshJob } from "../../formats/mesh-jobs.ts";
 import type { FileServices } from "./new-file.ts";
@@ -50,7 +51,9 @@ export async function splitThreeMf(
 
 function findPackage({ folder, files }: ThinAssetRecord, relPath: unknown): AssetFileEntry | undefined {
   if (!relPath) return files.find(({ localName }) => /\.3mf$/i.test(localName ?? ""));
-  return files.find(({ localName }) => localName && (folder ? `${folder}/${localName}` : localName) === relPath);
+  const home = folder ? `${folder}/` : "";
+  const pathOf = ({ localName }: AssetFileEntry) => (localName ? home + localName : null);
+  return findByShownPath(files, pathOf, relPath);
 }
 
 /** All files and what tells of them appear together, or none of it. */

@@ -47,12 +47,17 @@ test("the library is counted without what is in the trash", async () => {
 test("unreadable tags and rules cost only their own counts", async () => {
   const db = openCounted();
   const warn = vi.spyOn(console, "warn").mockReturnValue();
-  db.prepare("INSERT INTO collections (id, name, type, rules) VALUES ('x', 'X', 'smart', ?)").run(
-    '[{"field":"addedAfter","value":"someday"}]',
-  );
+  const addView = db.prepare("INSERT INTO collections (id, name, type, rules) VALUES (?, 'X', 'smart', ?)");
+  addView.run("vague", '[{"field":"addedAfter","value":"someday"},{"field":"tag","op":"has","value":"big"}]');
+  addView.run("x", "[null]");
   db.prepare("UPDATE models SET tags = 'red' WHERE id = 'c'").run();
-  expect(await createLibraryStats(db)()).toMatchObject({ total: 3, tags: [], smartCounts: { red: 2 }, recentCnt: 1 });
-  expect(warn).toHaveBeenCalledWith("smartCounts query error:", expect.any(RangeError));
+  expect(await createLibraryStats(db)()).toMatchObject({
+    total: 3,
+    tags: [],
+    smartCounts: { red: 2, vague: 1 },
+    recentCnt: 1,
+  });
+  expect(warn).toHaveBeenCalledWith("smartCounts query error:", expect.any(TypeError));
   warn.mockRestore();
 });
 

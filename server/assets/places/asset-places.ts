@@ -35,12 +35,12 @@ export function placesOfCopies(
 /** Where the images and the cover of an asset lie: in its folder, or in the folders for pictures. */
 export function placesOfPictures(
   { downloads, covers, images }: LibraryFolders,
-  { folder, cover, ...asset }: { folder: string | null; cover: string | null; images?: readonly unknown[] },
+  { folder, cover, ...asset }: Pick<ModelRow, "folder" | "cover"> & Partial<Pick<ModelRow, "images">>,
 ): OwnedTarget[] {
   const home = isManagedFolder(folder) ? folder : null;
   const placeOf = (name: string, isInHome: boolean, root: string) =>
     home && isInHome ? { root: downloads, name: join(home, name) } : { root, name };
-  const places = (asset.images ?? []).map((name) => placeOf(String(name), true, images));
+  const places = readPictureNames(asset.images).map((name) => placeOf(name, true, images));
   // The page looks for every cover of another name in the covers folder.
   return cover ? [...places, placeOf(cover, /^cover\.\w+$/i.test(cover), covers)] : places;
 }
@@ -51,9 +51,20 @@ export function usedFiles(
   { folder, cover, images, files }: Pick<ModelRow, "folder" | "cover" | "images" | "files">,
 ): string[] {
   return [
-    ...placesOfPictures(DIRS, { folder, cover, images: parseArr(images) }).map(pathOfPlace),
+    ...placesOfPictures(DIRS, { folder, cover, images }).map(pathOfPlace),
     ...readEntries(files).flatMap((entry) => pathOfEntry(DIRS, folder, entry) ?? []),
   ];
+}
+
+/**
+ * The names of an asset's images in the library. An image is a name, or a record with several: those that are web
+ * addresses or whole paths say where it came from.
+ */
+export function readPictureNames(images: string | null | undefined): string[] {
+  return parseArr<unknown>(images).flatMap((image) => {
+    const names = isPlainRecord(image) ? [image.url, image.localPath, image.name] : [image];
+    return names.find((name) => typeof name === "string" && name !== "" && !/^([\\/]|[a-z]+:)/i.test(name)) ?? [];
+  }) as string[];
 }
 
 export function pathOfPlace({ root, name }: OwnedTarget): string {

@@ -1,9 +1,9 @@
 import { dirname, join, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
-import { type ModelRow, parseArr } from "../../db/asset-record.ts";
+import type { ModelRow } from "../../db/asset-record.ts";
 import { isManagedFolder } from "../../files/asset-files.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
-import { type LibraryFolders, pathOfPlace, readEntries, usedFiles } from "./asset-places.ts";
+import { type LibraryFolders, pathOfPlace, readEntries, readPictureNames, usedFiles } from "./asset-places.ts";
 
 /**
  * Finds which assets use the given places, those in the trash included: a file is used by whoever lists it, a folder
@@ -84,7 +84,7 @@ function usesOne({ downloads }: LibraryFolders, asset: UsedPlaces, firstParts: R
   return (
     isMet(nameOfFolder(downloads, asset.folder ?? "")) ||
     isMet(asset.cover) ||
-    (asset.images !== "[]" && parseArr(asset.images).some(isMet)) ||
+    readPictureNames(asset.images).some(isMet) ||
     readEntries(asset.files).some(
       ({ localName, archivePath }) =>
         isMet(localName) || (archivePath?.startsWith(downloads) && isMet(archivePath.slice(downloads.length + 1))),

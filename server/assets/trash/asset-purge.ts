@@ -1,5 +1,5 @@
 import type { Database } from "better-sqlite3";
-import { type ModelRow, parseArr } from "../../db/asset-record.ts";
+import type { ModelRow } from "../../db/asset-record.ts";
 import { type OwnedTarget, removeOwnedPaths } from "../../files/owned-path-operations.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { type LibraryFolders, placeOfFolder, placesOfCopies, placesOfPictures } from "../places/asset-places.ts";
@@ -71,7 +71,7 @@ function listPlaces({ db, DIRS }: PurgeLibrary, asset: ModelRow) {
   return {
     folder: folder ? [folder] : [],
     copies: placesOfCopies(DIRS, asset, listDownloadedRows(db, asset.id)),
-    pictures: placesOfPictures(DIRS, { ...asset, images: parseArr(asset.images) }),
+    pictures: placesOfPictures(DIRS, asset),
   };
 }
 

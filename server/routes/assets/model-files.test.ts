@@ -179,6 +179,17 @@ test("an edited text replaces its file alone, and the asset's fingerprint when i
   });
 });
 
+test("a text is saved in the file that was shown, also when that lies there under its encoded name", async () => {
+  const { db, DIRS, ask, content } = await startFiles();
+  const names = ["my%20note.txt", "my%20list.txt", "my list.txt"];
+  addAsset(db, { id: "a", files: names.map((name) => ({ name, localName: name, downloaded: true })) });
+  for (const name of names) putFile(join(DIRS.downloads, name), "old");
+  for (const relPath of ["my note.txt", "my list.txt"]) {
+    expect((await ask("PUT /api/models/a/file-content", { relPath, content: "new" })).status).toBe(200);
+  }
+  expect(names.map(content)).toEqual(["new", "old", "new"]);
+});
+
 test("a text is never written outside of the library", async () => {
   const { db, DATA_DIR, ask } = await startFiles();
   const folder = createTestFolder();

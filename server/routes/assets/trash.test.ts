@@ -96,6 +96,17 @@ test("of a folder that was only found again, just the asset's files go; else all
   expect(readdirSync(DIRS.downloads, { recursive: true }).sort()).toEqual(["reanchored", "reanchored/stray.txt"]);
 });
 
+test("an image goes by whatever name its asset keeps it, but not while another asset shows it", async () => {
+  const { db, DIRS, ask } = await startTrash();
+  const remote = "https://example.com/1.png";
+  const images = [{ url: remote, localPath: "own.png" }, { name: "shared.png" }, { url: remote }, remote] as never;
+  addAsset(db, { id: "a", ...trashed, images });
+  addAsset(db, { id: "b", images: [{ localPath: "shared.png" }] as never });
+  const files = ["own.png", "shared.png"].map((name) => putFile(join(DIRS.images, name)));
+  expect((await ask("DELETE /api/trash/a")).status).toBe(200);
+  expect(files.map((path) => existsSync(path))).toEqual([false, true]);
+});
+
 test("a file that two assets list goes with the second one", async () => {
   const { db, ask, put, inDownloads } = await startTrash();
   for (const id of ["a", "b"]) addAsset(db, { id, ...trashed, files: [file("shared.stl")] });

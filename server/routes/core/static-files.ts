@@ -1,10 +1,11 @@
 import type { ServerResponse } from "node:http";
 import { createRequire } from "node:module";
-import { dirname, join } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 import express, { type Express, type RequestHandler } from "express";
 import { builtFolder } from "../../files/built.ts";
 import { isReallyWithin } from "../../files/contained-path.ts";
+import { findEncodedFile } from "../../files/encoded-name.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 const PAGE_FOLDER = fileURLToPath(new URL("app", builtFolder));
@@ -23,7 +24,7 @@ export function registerPage(app: Express): void {
 /** The library's own files. */
 export function registerMedia(app: Express, { DIRS }: Pick<RouteContext, "DIRS">): void {
   app.use("/covers", serveMedia(DIRS.covers));
-  app.use("/downloads", serveMedia(DIRS.downloads));
+  app.use("/downloads", serveMedia(DIRS.downloads), serveEncoded(DIRS.downloads));
   app.use("/images", serveMedia(DIRS.images));
 }
 
@@ -33,6 +34,22 @@ function serveMedia(folder: string): RequestHandler {
   return (req, res, next) => (staysWithin(folder, req.path) ? serve(req, res, next) : next());
 }
 
+/** Serves what lies there under an encoded name, to whoever asks for the decoded one. */
+function serveEncoded(folder: string): RequestHandler {
+  const serve = serveMedia(folder);
+  return async (req, res, next) => {
+    const { url, path } = req;
+    const name = decodePath(path);
+    const file = name && (await findEncodedFile(folder, name));
+    if (!file) return next();
+    req.url = `/${relative(folder, file).split(sep).map(encodeURIComponent).join("/")}`;
+    serve(req, res, () => {
+      req.url = url;
+      next();
+    });
+  };
+}
+
 /** An HTML or SVG file of the library could otherwise act as the application. */
 function takeRightsAway(res: ServerResponse): void {
   res.setHeader("X-Content-Type-Options", "nosniff");
@@ -40,9 +57,15 @@ function takeRightsAway(res: ServerResponse): void {
 }
 
 function staysWithin(folder: string, urlPath: string): boolean {
+  const path = decodePath(urlPath);
+  return path !== null && isReallyWithin(folder, join(folder, path));
+}
+
+/** Null for what is no valid address. */
+function decodePath(urlPath: string): string | null {
   try {
-    return isReallyWithin(folder, join(folder, decodeURIComponent(urlPath)));
+    return decodeURIComponent(urlPath);
   } catch {
-    return false; // no valid address
+    return null;
   }
 }

@@ -50,7 +50,7 @@ export function registerCadConvertRoutes(app: Express, ctx: Context): void {
   app.get(
     "/api/zip-list",
     withoutLogRow(async ({ query }, res) => {
-      const path = findDownload(queryText(query, "path") ?? "", ctx);
+      const path = await findDownload(queryText(query, "path") ?? "", ctx);
       if (!hasEnding(path, ".zip")) throw new Failure(400, "Only .zip is supported");
       const { entries } = await getCachedZip(path);
       res.json({
@@ -88,7 +88,7 @@ async function resolveRequestedFile(
 ): Promise<PreviewSource> {
   const requested = queryText(query, "path") ?? "";
   if (!isArchiveAddress(requested)) {
-    const path = findDownload(requested, ctx);
+    const path = await findDownload(requested, ctx);
     if (!hasEnding(path, ending)) throw new Failure(400, `Not a ${ending} file`);
     return { path, key: path, modifiedMs: statSync(path).mtimeMs };
   }

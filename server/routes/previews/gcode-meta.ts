@@ -15,8 +15,8 @@ export function registerGcodeRoutes(app: Express, { DIRS }: Pick<RouteContext, "
 
   app.get(
     "/api/gcode-thumb",
-    withoutLogRow((req, res) => {
-      const path = resolveGcodePath(req);
+    withoutLogRow(async (req, res) => {
+      const path = await resolveGcodePath(req);
       const { mtimeMs } = statSync(path);
       const picture = thumbnails.get(path, mtimeMs) ?? readThumbnail(path);
       thumbnails.set(path, mtimeMs, picture);
@@ -26,8 +26,8 @@ export function registerGcodeRoutes(app: Express, { DIRS }: Pick<RouteContext, "
 
   app.get(
     "/api/gcode-meta",
-    withoutLogRow((req, res) => {
-      const path = resolveGcodePath(req);
+    withoutLogRow(async (req, res) => {
+      const path = await resolveGcodePath(req);
       const { mtimeMs } = statSync(path);
       const body = metadata.get(path, mtimeMs) ?? { ok: true, meta: extractMeta(readHeaderChunk(path)) };
       metadata.set(path, mtimeMs, body);
@@ -35,10 +35,10 @@ export function registerGcodeRoutes(app: Express, { DIRS }: Pick<RouteContext, "
     }),
   );
 
-  function resolveGcodePath({ query }: Request): string {
+  async function resolveGcodePath({ query }: Request): Promise<string> {
     const requested = queryText(query, "path") ?? "";
     if (isArchiveAddress(requested)) throw new Failure(400, "zip-nested gcode not supported");
-    const path = findDownload(requested, { DIRS });
+    const path = await findDownload(requested, { DIRS });
     if (!/\.(gcode|gco)$/i.test(path)) throw new Failure(400, "Not a G-code file");
     return path;
   }

@@ -14,16 +14,16 @@ export function registerImageConvertRoutes(app: Express, ctx: Pick<RouteContext,
     app.get(
       `/api/${format}-preview`,
       withoutLogRow(async ({ query }, res) => {
-        const path = resolvePlainPath(queryText(query, "path") ?? "", `.${format}`);
+        const path = await resolvePlainPath(queryText(query, "path") ?? "", `.${format}`);
         const png = await convertForPreview(format, { path, key: path, modifiedMs: statSync(path).mtimeMs });
         res.type("image/png").end(png);
       }),
     );
   }
 
-  function resolvePlainPath(requested: string, ending: string): string {
+  async function resolvePlainPath(requested: string, ending: string): Promise<string> {
     if (isArchiveAddress(requested)) throw new Failure(400, "zip-nested files not supported for this format");
-    const path = findDownload(requested, ctx);
+    const path = await findDownload(requested, ctx);
     if (!path.toLowerCase().endsWith(ending)) throw new Failure(400, "Wrong file type for this endpoint");
     return path;
   }

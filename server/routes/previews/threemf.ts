@@ -30,7 +30,7 @@ export function registerThreeMfRoutes(app: Express, ctx: Context): void {
     "/api/3mf-parts",
     withoutLogRow(async (req, res) => {
       closeWithServer(req);
-      const place = findPackage(req, ctx);
+      const place = await findPackage(req, ctx);
       if (place.entry === undefined && !isThreeMf(place.path)) throw new Failure(400, "Not a 3MF file");
       await answerParts(place, res);
     }),
@@ -39,7 +39,7 @@ export function registerThreeMfRoutes(app: Express, ctx: Context): void {
   app.get(
     "/api/3mf-stl",
     withoutLogRow(async (req, res) => {
-      const stl = await convert(findPackage(req, ctx));
+      const stl = await convert(await findPackage(req, ctx));
       if (typeof stl === "string") throw new Failure(422, EMPTY_PACKAGES[stl]);
       res.type("application/octet-stream").end(stl);
     }),
@@ -90,9 +90,9 @@ export function registerThreeMfRoutes(app: Express, ctx: Context): void {
   }
 }
 
-function findPackage({ query }: Request, ctx: Pick<Context, "DATA_DIR" | "DIRS">): PackagePlace {
+async function findPackage({ query }: Request, ctx: Pick<Context, "DATA_DIR" | "DIRS">): Promise<PackagePlace> {
   const requested = queryText(query, "path") ?? "";
-  if (!isArchiveAddress(requested)) return { path: findDownload(requested, ctx) };
+  if (!isArchiveAddress(requested)) return { path: await findDownload(requested, ctx) };
   const { archivePath, entryName } = findArchive(requested, ctx);
   if (!isThreeMf(entryName)) throw new Failure(400, "Entry is not a 3MF file");
   return { path: archivePath, entry: entryName };

@@ -11,7 +11,12 @@ const dimensions = { x: 10, y: 20.5, z: 3 };
 const results: [what: string, answer: object, notice: string][] = [
   ["a measured model", { valid: true, dimensions, health: { status: "ok" } }, "10×20.5×3mm · ok"],
   ["a model of which only the triangles are counted", { valid: true, dimensions: null }, "Analysis complete"],
-  ["a broken file", { valid: false, msg: "No triangles" }, "Analysis failed: No triangles"],
+  ["a broken file", { valid: false, msg: "disk full" }, "Analysis failed: disk full"],
+  [
+    "a file that ends too early",
+    { valid: false, error: "文件截断：期望 1084 字节，实际 984" },
+    "Analysis failed: The file is cut off after 984 of 1,084 bytes",
+  ],
 ];
 for (const [what, answer, notice] of results) {
   test(`the analysis of ${what} says: ${notice}`, async () => {

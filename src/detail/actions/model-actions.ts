@@ -1,3 +1,4 @@
+import { describeFinding } from "../../library/model-findings.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { errorMessage } from "../../shell/display-values.ts";
@@ -97,7 +98,7 @@ async function analyze(
     const result = await apiClient.post<AnalysisResult>(`/api/models/analyze/${encodeURIComponent(id)}`, {});
     const { valid, msg, error, dimensions, volumeCm3, triangles, health } = result;
     if (!valid) {
-      const reason = msg || error || translate("modelActions.unknownError");
+      const reason = describeFinding(msg || error || translate("modelActions.unknownError"));
       showToast(translate("modelActions.analysisFailedPrefix") + reason, "error");
       return;
     }

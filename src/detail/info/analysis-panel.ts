@@ -1,3 +1,4 @@
+import { describeIssues } from "../../library/model-findings.ts";
 import { currentLocale } from "../../shell/date-texts.ts";
 import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -16,14 +17,14 @@ const SPACES = "\u00a0\u00a0\u00a0";
 export function renderAnalysisPanel({ dimensions, volumeCm3, triangles, health }: AnalysisResult): void {
   const section = byId("file-info-section");
   if (!section || !dimensions) return;
-  const { x, y, z } = dimensions;
+  const [x, y, z] = [dimensions.x, dimensions.y, dimensions.z].map(rounded);
   const triangleCount = triangles ? triangles.toLocaleString(currentLocale()) : "—";
   byId("file-info-content")?.replaceChildren(
     el("p", {}, [`X: ${x} mm`, `Y: ${y} mm`, `Z: ${z} mm`].join(SPACES)),
     el(
       "p",
       {},
-      `${translate("modelActions.volumeLabel")}: ${volumeCm3 ?? "—"} cm³${SPACES}`,
+      `${translate("modelActions.volumeLabel")}: ${rounded(volumeCm3)} cm³${SPACES}`,
       `${translate("modelActions.trianglesLabel")}: ${triangleCount}`,
     ),
     el("p", {}, `${translate("modelActions.healthLabel")}: `, describeHealth(health)),
@@ -35,9 +36,14 @@ export function hideAnalysisPanel(): void {
   setHidden("file-info-section", true);
 }
 
+/** To one decimal, as much as a print shows. */
+function rounded(value: number | null | undefined): string {
+  return typeof value === "number" ? String(Math.round(value * 10) / 10) : "—";
+}
+
 function describeHealth(health: Asset["health"]): HTMLElement {
-  const issues = health?.issues ?? [];
-  if (issues.length === 0) return el("span", { style: "color: var(--ok)" }, translate("modelActions.noIssues"));
+  const issues = describeIssues(health);
+  if (!issues) return el("span", { style: "color: var(--ok)" }, translate("modelActions.noIssues"));
   const colour = health?.status === "error" ? "var(--danger)" : "var(--warn)";
-  return el("span", { style: `color: ${colour}` }, icon("triangle-alert", 14), " ", issues.join(", "));
+  return el("span", { style: `color: ${colour}` }, icon("triangle-alert", 14), " ", issues);
 }

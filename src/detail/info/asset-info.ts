@@ -51,7 +51,7 @@ export function renderAssetTypeBadge(asset: Asset): void {
 export function renderAssetMeta(asset: Asset): void {
   const files = asset.files ?? [];
   const downloaded = files.filter((file) => file.downloaded).length;
-  const { mime_type, totalSizeBytes = 0, analysis_status, preview_status, inbox_status, addedAt } = asset;
+  const { mime_type, totalSizeBytes = 0, analysis_status, preview_status, inbox_status, addedAt, cover } = asset;
   const isInInbox = inbox_status === "inbox";
   const rows = onlyRows([
     mime_type && row("MIME", mime_type),
@@ -59,7 +59,10 @@ export function renderAssetMeta(asset: Asset): void {
       row(translate("detail.metaKey.files"), translate("detail.filesDownloadedCount", downloaded, files.length)),
     totalSizeBytes > 0 && row(translate("detail.metaKey.size"), formatBytes(totalSizeBytes)),
     analysis_status && row(translate("detail.metaKey.analysis"), stateText(ANALYSIS_STATES, analysis_status)),
-    preview_status && row(translate("detail.metaKey.preview"), stateText(PREVIEW_STATES, preview_status)),
+    // That nothing could be drawn says little where there is a cover all the same.
+    preview_status &&
+      !(cover && preview_status === "failed") &&
+      row(translate("detail.metaKey.preview"), stateText(PREVIEW_STATES, preview_status)),
     inbox_status &&
       inbox_status !== "active" &&
       row(translate("detail.metaKey.status"), translate(isInInbox ? "detail.inboxLabel" : "detail.ignoredLabel")),

@@ -24,11 +24,11 @@ const DESCRIPTIONS: Record<string, Description> = {
   },
   video: {
     label: "detail.section.video",
-    rowsOf: ({ duration, width, height, fps, codec, bitrate }) => [
+    rowsOf: ({ duration, width, height, fps, videoCodec, bitrate }) => [
       known("detail.row.duration", duration, durationText),
       known("detail.row.resolution", width && height, () => `${width} × ${height}`),
       known("detail.row.fps", fps, (value) => `${value} fps`),
-      known("detail.row.codec", codec),
+      known("detail.row.codec", videoCodec),
       known("detail.row.bitrate", bitrate, bitrateText),
     ],
   },

@@ -1,3 +1,4 @@
+import { readTags } from "../../library/selection/tag-list-field.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import { compactList } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
@@ -14,9 +15,8 @@ export function bindTagEditor({ renderLibrary }: Pick<AppContext, "renderLibrary
   input?.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
-    const tag = input.value.trim();
     const asset = findDetailAsset(detailApp.getCurrentModelId());
-    if (tag && asset) void addTag(asset, tag, input);
+    if (asset && readTags(input.value).length > 0) void addTags(asset, input);
   });
 }
 
@@ -46,10 +46,12 @@ function focusTag(place: number): void {
   if (document.activeElement === document.body) (next as HTMLElement | null)?.focus();
 }
 
-async function addTag(asset: Asset, tag: string, input: HTMLInputElement): Promise<void> {
+async function addTags(asset: Asset, input: HTMLInputElement): Promise<void> {
+  const typed = input.value;
   input.value = ""; // at once: the next tag may be half typed before the answer is there
-  const isAdded = await changeTags(asset, (tags) => [...new Set([...tags, tag])]);
-  if (!isAdded && !input.value) input.value = tag;
+  const isAdded = await changeTags(asset, (tags) => [...new Set([...tags, ...readTags(typed)])]);
+  if (!isAdded && !input.value) input.value = typed;
+  if (document.activeElement === input) input.scrollIntoView({ block: "nearest" }); // the new tags have moved it on
 }
 
 /** False when it failed; the badges still show what holds. */

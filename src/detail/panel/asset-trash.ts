@@ -5,7 +5,7 @@ import { errorMessage } from "../../shell/display-values.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 
-let app: Pick<AppContext, "fetchModels"> = standBy;
+let app: Pick<AppContext, "fetchModels" | "getSelectedIds"> = standBy;
 
 export function initAssetTrash(given: typeof app): void {
   app = given;
@@ -17,6 +17,7 @@ export async function askToTrash(id: string, name: string): Promise<boolean> {
   const question = translate("confirmDeleteModelWithFiles", name);
   if (!(await confirmDialog(question, { title, confirmText: title, danger: true }))) return false;
   await apiClient.delete(`/api/models/${encodeURIComponent(id)}`);
+  app.getSelectedIds().delete(id);
   return true;
 }
 

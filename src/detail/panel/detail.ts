@@ -34,6 +34,7 @@ type DetailPanelApp = Pick<
   | "getCollections"
   | "trackHistory"
   | "sortedFiltered"
+  | "getSelectedIds"
 >;
 
 /** What the panel shows, for plug-ins to read. */

@@ -1,5 +1,6 @@
 import { el } from "../../shell/element.ts";
 import { translate, translateKey } from "../../shell/i18n.ts";
+import { urgentFirst } from "../runs/receipt-tally.ts";
 import { entrypointLabel, type ImportRun, isFinished, statusClass, statusLabel } from "./run-texts.ts";
 
 /** What can be done with a run; the names stand on the buttons. */
@@ -35,11 +36,12 @@ export function runDetail(run: ImportRun): HTMLElement[] {
       [
         translate("importReceipt.processed", processed, total),
         translate("importReceipt.imported", counts.imported ?? 0),
+        translate("importReceipt.review", counts.review ?? 0),
         translate("importReceipt.failed", counts.failed ?? 0),
       ].join(" · "),
     ),
     items.length > 0
-      ? el("ul", { className: "run-items scroll" }, ...items.map(itemRow))
+      ? el("ul", { className: "run-items scroll" }, ...urgentFirst(items, ({ status }) => status).map(itemRow))
       : el("p", { className: "hint" }, translate("importReceipt.noItems")),
     el("div", { className: "actions run-actions" }, ...actionsFor(run, counts)),
   ];

@@ -37,7 +37,12 @@ export function bindDuplicates(onChoice: () => Promise<void>): void {
 export function duplicateRow(candidate: DuplicateCandidate): HTMLElement {
   const { decisionKey, existingId, name, existingName, fileCount, size, userDecision } = candidate;
   const incoming = translate("importPreflight.duplicateIncoming", name);
-  const existing = translate("importPreflight.duplicateExisting", existingName || translate("settings.existingEntry"));
+  // Such an asset is only planned: another file of the same import will become it, so there is nothing to look at yet.
+  const isPlanned = existingId.startsWith("preview-");
+  const existing = translate(
+    isPlanned ? "importPreflight.duplicateInImport" : "importPreflight.duplicateExisting",
+    existingName || translate("settings.existingEntry"),
+  );
   const row = el(
     "div",
     {
@@ -54,11 +59,12 @@ export function duplicateRow(candidate: DuplicateCandidate): HTMLElement {
       el("p", { className: "cut", title: incoming }, incoming),
       el("p", { className: "cut hint", title: existing }, existing),
     ),
-    el(
-      "button",
-      { type: "button", className: "btn btn-quiet btn-small" },
-      translate("importPreflight.duplicateCompare"),
-    ),
+    !isPlanned &&
+      el(
+        "button",
+        { type: "button", className: "btn btn-quiet btn-small" },
+        translate("importPreflight.duplicateCompare"),
+      ),
     el(
       "span",
       { className: "segment" },

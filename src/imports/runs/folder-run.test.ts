@@ -45,7 +45,7 @@ test("a folder whose grouping is refused is passed over, and the next one is imp
   expect(asked.map(({ folderPath }) => folderPath)).toEqual(["/one", "/two"]);
   expect(asked[1]).toMatchObject({ mode: "full", storageMode: "copy", groupingStrategy: "auto", collectionId: "p1" });
   expect(textOf("import-results")).toBe(
-    "New 1 · Reused 0 · Ignored 0 · Needs review 0 · Failed 1LampVase: can't be read",
+    "New 1 · Reused 0 · Ignored 0 · Needs review 0 · Failed 1Vase: can't be readLamp",
   );
   expect(fetchModels).toHaveBeenCalled();
 });

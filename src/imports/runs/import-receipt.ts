@@ -14,6 +14,7 @@ import {
   outcomeOf,
   type Receipt,
   type ReceiptItem,
+  urgentFirst,
 } from "./receipt-tally.ts";
 
 const MAX_LISTED = 200;
@@ -32,7 +33,8 @@ export function showImportReceipt(receipt: Receipt, { status, runId }: { status:
   const attributes = { "data-status": status, ...(runId && { "data-run-id": runId }) };
   const sum = el("p", { className: "receipt-counts num", ...attributes });
   sum.append(...OUTCOMES.flatMap((outcome, index) => [index > 0 ? " · " : "", countLabel(outcome, counts[outcome])]));
-  const list = el("ul", { className: "receipt-items" }, ...items.slice(0, MAX_LISTED).map(receiptRow));
+  const listed = urgentFirst(items, outcomeOf).slice(0, MAX_LISTED);
+  const list = el("ul", { className: "receipt-items" }, ...listed.map(receiptRow));
   const more =
     items.length > MAX_LISTED ? [el("p", { className: "hint" }, translate("settings.moreCount", items.length))] : [];
   showFolderReceipt([sum, list, ...more]);

@@ -81,3 +81,9 @@ export function outcomeOf(item: ReceiptItem): Outcome | "pending" {
   if (status === "reused" || status === "duplicate" || status === "skipped" || item.reused) return "reused";
   return status === "ignored" || item.ignored || item.skipped ? "ignored" : "imported";
 }
+
+/** What has to be looked at comes first: failures, then what needs a review. The rest keeps its order. */
+export function urgentFirst<Item>(items: readonly Item[], readOutcome: (item: Item) => string): Item[] {
+  const urgency = (item: Item) => ["review", "failed"].indexOf(readOutcome(item));
+  return items.toSorted((one, other) => urgency(other) - urgency(one));
+}

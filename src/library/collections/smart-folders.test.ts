@@ -44,6 +44,34 @@ test("a smart view gets its rules back as they stand in the rows", async () => {
   expect(overlay.hidden).toBe(true);
 });
 
+test("a rule's operator and value fit its field, and a date stays in whatever form it was stored", async () => {
+  const stored = [
+    { field: "addedAfter", op: "gte", value: "2026/5/1" },
+    { field: "addedBefore", op: "has", value: "2026-06-01T12:00:00.000Z" },
+    { field: "tag", op: "has", value: "4" },
+  ];
+  app.setCollections([{ ...view, rules: stored }]);
+  openSmartFolderEditor("best");
+  const choose = (place: number, field: string) => {
+    const select = document.querySelectorAll(".rule-row")[place]!.querySelector("select")!;
+    select.value = field;
+    select.dispatchEvent(new Event("change", { bubbles: true }));
+  };
+  choose(1, "addedAfter");
+  choose(2, "rating");
+  document.getElementById("smart-add-rule-btn")!.click();
+  choose(3, "hasFiles");
+  await saveSmartFolder();
+  const rules = [
+    { field: "addedAfter", op: "gte", value: "2026-05-01" },
+    { field: "addedAfter", op: "has", value: "2026-06-01" },
+    { field: "rating", op: "eq", value: "4" },
+    { field: "hasFiles", op: "has", value: "true" },
+  ];
+  expect(requests).toEqual([["PATCH", "/api/collections/best", { name: "Best", rules }]]);
+  app.setCollections([view]);
+});
+
 test("a new one needs a name; one that is gone opens empty and is still saved as itself", async () => {
   openSmartFolderEditor();
   await saveSmartFolder();

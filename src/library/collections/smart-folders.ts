@@ -72,33 +72,59 @@ function addRule({ field, op, value }: SmartRule): HTMLElement {
     lte: "≤",
   };
   const fields = Object.fromEntries(Object.entries(FIELDS).map(([name, textKey]) => [name, translate(textKey)]));
-  const placeholder = translate("smartFolders.valuePlaceholder");
   const remove = el(
     "button",
     { type: "button", className: "icon-btn", title: translate("smartFolders.removeRule") },
     icon("x"),
   );
+  const fieldChoice = choice(translate("smartFolders.field"), fields, field);
   const row = el(
     "div",
     { className: "rule-row" },
-    choice(translate("smartFolders.field"), fields, field),
+    fieldChoice,
     choice(translate("smartFolders.operator"), operators, op),
-    el("input", {
-      className: "field",
-      type: "text",
-      autocomplete: "off",
-      value,
-      placeholder,
-      "aria-label": placeholder,
-    }),
+    valueControl(field, value),
     remove,
   );
+  fieldChoice.addEventListener("change", () => fitToField(row));
   remove.addEventListener("click", () => {
     row.remove();
     byId("smart-add-rule-btn")?.focus(); // else the focus would leave the dialog
   });
   byId("smart-rules-list")?.append(row);
   return row;
+}
+
+/** Lets the rest of a row follow the field that was chosen in it: no rating contains another, and a date is no text. */
+function fitToField(row: HTMLElement): void {
+  const [field, operator, value] = controlsOf(row);
+  if (field.value === "rating" && ["has", "not"].includes(operator.value)) operator.value = "eq";
+  row.children[2]!.replaceWith(valueControl(field.value, ""));
+  const [, , fitting] = controlsOf(row);
+  if (fitting.type === value.type) fitting.value = value.value;
+}
+
+function valueControl(field: string, value: string): HTMLElement {
+  const label = translate("smartFolders.valuePlaceholder");
+  if (field === "hasFiles") {
+    const answers = { true: translate("detail.yes"), false: translate("detail.no") };
+    return choice(label, answers, value === "false" ? value : "true");
+  }
+  const isDate = field === "addedAfter" || field === "addedBefore";
+  return el("input", {
+    className: "field",
+    type: isDate ? "date" : "text",
+    autocomplete: "off",
+    value: isDate ? dayOf(value) : value,
+    placeholder: label,
+    "aria-label": label,
+  });
+}
+
+/** A date in any form, as date fields have it. What names no time zone is a day, and stays that day. */
+function dayOf(date: string): string {
+  const time = [Date.parse(`${date} UTC`), Date.parse(date)].find((found) => !Number.isNaN(found));
+  return time === undefined ? "" : new Date(time).toISOString().slice(0, 10);
 }
 
 function choice(label: string, options: Readonly<Record<string, string>>, chosen: string): HTMLElement {
@@ -110,9 +136,15 @@ function choice(label: string, options: Readonly<Record<string, string>>, chosen
 
 function readRules(): SmartRule[] {
   return [...document.querySelectorAll("#smart-rules-list .rule-row")].map((row) => {
-    const [field, op] = [...row.querySelectorAll("select")].map((select) => select.value);
-    return { field: field!, op: op!, value: row.querySelector("input")!.value.trim() };
+    const [field, op, value] = controlsOf(row);
+    return { field: field.value, op: op.value, value: value.value.trim() };
   });
+}
+
+type Control = HTMLInputElement | HTMLSelectElement;
+
+function controlsOf(row: Element): [field: Control, operator: Control, value: Control] {
+  return [...row.querySelectorAll<Control>("select, input")] as [Control, Control, Control];
 }
 
 function nameInput(): HTMLInputElement | null {

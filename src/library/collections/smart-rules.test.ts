@@ -11,6 +11,7 @@ const rules = [
   { field: "rating", op: "lte", value: "0", matches: true },
   { field: "rating", op: "gte", value: "1", matches: false },
   { field: "addedBefore", op: "eq", value: "2026-04-30", matches: false },
+  { field: "addedAfter", op: "eq", value: "last week", matches: true },
   { field: "hasFiles", op: "eq", value: "false", matches: true },
   { field: "constructor", op: "eq", value: "x", matches: true },
 ];

@@ -14,12 +14,16 @@ const FIELD_MATCHES: Readonly<Record<string, Matches>> = {
     (op === "has") === (tags ?? []).some((tag) => tag.toLowerCase() === String(value).toLowerCase()),
   source: ({ source }, { value }) => source === value,
   rating: ({ rating }, { op, value }) => RATING_MATCHES[op]?.(rating ?? 0, Number(value)) ?? true,
-  addedAfter: ({ addedAt }, { value }) => Date.parse(addedAt ?? "") >= Date.parse(value),
-  addedBefore: ({ addedAt }, { value }) => Date.parse(addedAt ?? "") <= Date.parse(value),
+  addedAfter: ({ addedAt }, { value }) => !isDate(value) || Date.parse(addedAt ?? "") >= Date.parse(value),
+  addedBefore: ({ addedAt }, { value }) => !isDate(value) || Date.parse(addedAt ?? "") <= Date.parse(value),
   hasFiles: (asset, { value }) => downloadedFiles(asset).length > 0 === (value === "true"),
 };
 
 /** Whether an asset belongs to a smart view; what the rules don't know leaves nothing out. */
 export function matchSmartRules(asset: Asset, rules: readonly SmartRule[] = []): boolean {
   return rules.every((rule) => FIELD_MATCHES[rule.field]?.(asset, rule) ?? true);
+}
+
+function isDate(text: string): boolean {
+  return !Number.isNaN(Date.parse(text));
 }

@@ -41,6 +41,10 @@ export function createFilterPopover(onChosen: (field: FilterField, values: strin
 
   function render(): void {
     if (!shownField) return;
+    if (popover.querySelector(":active")) {
+      requestAnimationFrame(render); // a row that is replaced between press and release gets no click
+      return;
+    }
     const field = shownField;
     const { stateKey, hasCounts, offer } = field;
     const selected = libraryStore.filters[stateKey];

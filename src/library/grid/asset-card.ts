@@ -6,6 +6,7 @@ import { icon } from "../../shell/icon-element.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { assetAttributeBadge, dimensionsText, downloadedFiles } from "../asset-facts.ts";
 import { colorLabelHex } from "../marks/color-labels.ts";
+import { describeIssues } from "../model-findings.ts";
 import { createCardCover } from "./card-cover.ts";
 
 /** Where a card stands decides what it offers. */
@@ -97,7 +98,7 @@ function marks(asset: Asset): HTMLElement {
     health?.status &&
       el("i", {
         className: `health ${health.status}`,
-        title: health.issues?.length ? health.issues.join(", ") : translate("renderLibrary.fileHealthy"),
+        title: describeIssues(health) || translate("renderLibrary.fileHealthy"),
       }),
     ORPHAN_STATES.has(syncState) &&
       el(

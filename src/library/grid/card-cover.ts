@@ -1,6 +1,7 @@
 import { assetCoverUrl, assetImageUrl } from "../../shell/asset-addresses.ts";
 import { assetTypeIconName } from "../../shell/asset-icons.ts";
 import { el } from "../../shell/element.ts";
+import { formatForName } from "../../shell/format-registry.ts";
 import { icon } from "../../shell/icon-element.ts";
 import type { Asset } from "../../shell/library-records.ts";
 
@@ -12,6 +13,10 @@ export function createCardCover(asset: Asset): HTMLElement {
   if (!address) return typeIcon(asset);
   const spares = [assetImageUrl(asset)].filter((spare) => spare !== null && spare !== address);
   const image = el("img", { alt: "", loading: "lazy", decoding: "async", draggable: false, src: address });
+  // A document is known by its head, a drawing by its outline.
+  if (asset.assetType === "document") image.classList.add("from-top");
+  if (formatForName(asset.files?.[0]?.name ?? "")?.thumbnail === "vector") image.classList.add("whole");
+  image.addEventListener("load", () => image.classList.add("loaded"));
   image.addEventListener("error", () => {
     const spare = spares.shift();
     if (spare) image.src = spare;

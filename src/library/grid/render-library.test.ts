@@ -4,6 +4,7 @@ import type { Asset } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { initLibraryActions } from "../library-actions.ts";
+import { initTrash } from "../trash.ts";
 import { initRenderLibrary, renderLibrary } from "./render-library.ts";
 
 const NAMES = ["Vase", "<b>Gear</b>", "Lamp", "Car", "Rook"];
@@ -108,6 +109,19 @@ test("the inbox's buttons decide about an asset; a tool that ran in vain is no s
     "/api/agent/tools/asset.inbox.ignore",
   ]);
   expect(openDetailById).not.toHaveBeenCalled();
+});
+
+test("the trash counts what it lists, and what has left it is no longer selected", async () => {
+  vi.stubGlobal("fetch", async () => Response.json({}));
+  initTrash(app);
+  libraryStore.setFilter({ scope: { type: "trash", id: null }, fileFormats: ["stl"] });
+  libraryStore.setModels([], { total: 0, pages: 1 }); // the server's list has nothing to do with the trash
+  for (const id of ["Vase", "Lamp"]) libraryStore.selectedIds.add(id);
+  renderLibrary();
+  expect(document.getElementById("library-result-count")?.textContent).toBe("5 results");
+  card("Vase").querySelector<HTMLElement>('[data-action="restore"]')!.click();
+  await vi.waitFor(() => expect(fetchModels).toHaveBeenCalled());
+  expect([...libraryStore.selectedIds]).toEqual(["Lamp"]);
 });
 
 test("an empty library offers ways to begin only when it is known to be empty", () => {

@@ -18,12 +18,12 @@ export function chooseListed({
   return getModels();
 }
 
-/** The history and a search's own results are put together here: the server neither counts nor orders them. */
+/** Trash, history and a search's own results are put together here: the server neither counts nor orders them. */
 export function isListedHere({
   getActiveView,
   getSearchOverride,
 }: Pick<AppContext, "getActiveView" | "getSearchOverride">): boolean {
-  return getActiveView().type === "history" || getSearchOverride() !== null;
+  return ["trash", "history"].includes(getActiveView().type) || getSearchOverride() !== null;
 }
 
 /** The first list followed by what only the second one holds. */

@@ -1,6 +1,14 @@
 import { byId, el } from "../../shell/element.ts";
 import { icon } from "../../shell/icon-element.ts";
 
+/** The tags in a typed text. A comma parts them: the server can't look for a tag that holds one. */
+export function readTags(text: string): string[] {
+  return text
+    .split(",")
+    .map((piece) => piece.trim())
+    .filter(Boolean);
+}
+
 /** A field whose texts become tags on Enter, with the chips of those that it has taken in. */
 export function createTagListField(ids: { input: string; chips: string }, chipClass: string) {
   let tags: string[] = [];
@@ -11,12 +19,11 @@ export function createTagListField(ids: { input: string; chips: string }, chipCl
   });
   return { getTags: () => [...tags], takeIn, clear };
 
-  /** One text may hold several tags, with commas between them. */
   function takeIn(): void {
     const input = byId<HTMLInputElement>(ids.input);
-    const typed = (input?.value ?? "").split(",").map((piece) => piece.trim());
+    const typed = readTags(input?.value ?? "");
     if (input) input.value = "";
-    show([...new Set([...tags, ...typed.filter(Boolean)])]);
+    show([...new Set([...tags, ...typed])]);
   }
 
   function clear(): void {

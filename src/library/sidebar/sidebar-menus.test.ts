@@ -60,6 +60,17 @@ test("renaming a tag finds all who bear exactly this text before it changes any"
   expect(document.getElementById("app-toast")?.textContent).toBe("Renamed, affecting 2 assets");
 });
 
+test("a comma in a tag's new name parts two tags, and one of them may be the old one", async () => {
+  library = [asset("a", ["red"])];
+  openTagMenu(pointer(), "red");
+  await choose("Rename", "red, warm");
+  expect(requests.at(-1)).toEqual([
+    "POST",
+    "/api/batch",
+    { action: "edit", ids: ["a"], removeTags: [], addTags: ["red", "warm"] },
+  ]);
+});
+
 test("a tag with a comma is looked for in the whole library; one that nobody bears changes nothing", async () => {
   library = [asset("a", ["red", "blue"])];
   openTagMenu(pointer(), "red, blue");

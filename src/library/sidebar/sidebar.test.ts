@@ -6,7 +6,7 @@ import type { Collection } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { initViewSettings } from "../view/view-settings.ts";
-import { initSidebar, renderSidebar, renderSidebarTags } from "./sidebar.ts";
+import { initSidebar, renderSidebar } from "./sidebar.ts";
 
 const project = (id: string, parentId: string | null = null): Collection => ({
   id,
@@ -108,7 +108,7 @@ test("another language reaches what is listed already", () => {
 test("tags of a single asset are listed only when they are looked for", () => {
   const tags = Array.from({ length: 20 }, (_, index) => ({ tag: `t${index}`, cnt: 20 - index }));
   app.setServerStats({ tags } as LibraryStats);
-  renderSidebarTags();
+  renderSidebar();
   expect(keysIn("sidebar-tags-list")).toHaveLength(12);
   typeFilter("t19");
   expect(keysIn("sidebar-tags-list")).toEqual(["tag:t19"]);

@@ -1,5 +1,5 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { byId, el } from "../../shell/element.ts";
+import { byId, el, setHidden } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import type { LibraryScope } from "../../shell/library-filter-state.ts";
@@ -50,14 +50,13 @@ export function initSidebar(given: Given): void {
   byId<HTMLInputElement>("sb-filter-input")?.addEventListener("input", (event) => {
     filter = (event.target as HTMLInputElement).value.trim().toLowerCase();
     renderSidebar();
-    renderSidebarTags();
   });
   // The boot announces the language too, before there is anything to count.
   onLanguageChanged(() => app.getServerStats() && renderSidebar());
   bindSidebarDrops(app);
 }
 
-/** Shows the counts, projects, smart views and colours, and where the reader is. */
+/** Shows the counts, projects, smart views, tags and colours, and where the reader is. */
 export function renderSidebar(): void {
   const counts = countFixedScopes(app);
   for (const [type, count] of Object.entries(counts)) {
@@ -67,20 +66,8 @@ export function renderSidebar(): void {
   showInboxBadge(counts.inbox);
   renderProjects();
   renderSmartViews();
+  renderTags();
   renderColorSwatches();
-  highlightActiveItem();
-}
-
-export function renderSidebarTags(): void {
-  const list = byId("sidebar-tags-list");
-  const group = byId("sb-tags-group");
-  if (!list || !group) return;
-  const known = app.getServerStats()?.tags ?? [];
-  const tags = filter
-    ? known.filter(({ tag }) => matchesFilter(tag))
-    : known.filter(({ cnt }) => cnt >= MIN_TAG_COUNT).slice(0, MAX_TAGS);
-  group.hidden = tags.length === 0;
-  showRows(list, tags, ({ tag, cnt }) => createRow({ key: `tag:${tag}`, name: tag, count: cnt }, tagIcon(tag)));
   highlightActiveItem();
 }
 
@@ -128,6 +115,17 @@ function renderSmartViews(): void {
   const views = app.getCollections().filter(({ type, name }) => type === "smart" && matchesFilter(name));
   const rows = views.map((view) => ({ key: view.id, name: view.name, count: countSmartView(view, app) }));
   showRows(list, rows, (row) => createRow(row, icon("star")));
+}
+
+function renderTags(): void {
+  const list = byId("sidebar-tags-list");
+  const known = app.getServerStats()?.tags;
+  if (!list || !known) return; // the last tags stay when the figures can't be read
+  const tags = filter
+    ? known.filter(({ tag }) => matchesFilter(tag))
+    : known.filter(({ cnt }) => cnt >= MIN_TAG_COUNT).slice(0, MAX_TAGS);
+  setHidden("sb-tags-group", tags.length === 0);
+  showRows(list, tags, ({ tag, cnt }) => createRow({ key: `tag:${tag}`, name: tag, count: cnt }, tagIcon(tag)));
 }
 
 function renderColorSwatches(): void {

@@ -6,6 +6,7 @@ import { icon } from "../../shell/icon-element.ts";
 import { showToast } from "../../shell/toast.ts";
 import { readAllModels } from "../listing/read-models.ts";
 import { showContextMenu } from "../menus/generic-ctx-menu.ts";
+import { readTags } from "../selection/tag-list-field.ts";
 
 let app: Pick<AppContext, "fetchModels"> = standBy;
 
@@ -23,9 +24,9 @@ export function openTagMenu(event: MouseEvent, tag: string): void {
 async function renameTag(tag: string): Promise<void> {
   const title = translate("sidebar.renameTagTitle");
   const answer = await promptDialog(translate("sidebar.renameTagPrompt", tag), { title, defaultValue: tag });
-  const newTag = answer?.trim();
-  if (!newTag || newTag === tag) return;
-  const count = await changeTag(tag, { addTags: [newTag] });
+  const newTags = readTags(answer ?? "");
+  if (newTags.length === 0 || answer?.trim() === tag) return;
+  const count = await changeTag(tag, newTags);
   showToast(translate("sidebar.tagRenamedToast", count));
   await app.fetchModels();
 }
@@ -39,10 +40,11 @@ async function deleteTag(tag: string): Promise<void> {
   await app.fetchModels();
 }
 
-/** Takes a tag off all assets that bear exactly this text, and gives their number. */
-async function changeTag(tag: string, change: { addTags?: string[] } = {}): Promise<number> {
+/** Puts others, if any, in the place of a tag on all assets that bear exactly this text, and gives their number. */
+async function changeTag(tag: string, newTags: string[] = []): Promise<number> {
   const ids = await findBearers(tag);
-  if (ids.length > 0) await apiClient.post("/api/batch", { action: "edit", ids, removeTags: [tag], ...change });
+  const removeTags = newTags.includes(tag) ? [] : [tag];
+  if (ids.length > 0) await apiClient.post("/api/batch", { action: "edit", ids, removeTags, addTags: newTags });
   return ids.length;
 }
 

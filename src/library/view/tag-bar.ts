@@ -5,7 +5,7 @@ import type { LibraryScope } from "../../shell/library-filter-state.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { grouped } from "../../texts/wording.ts";
 import { showSearchText } from "../search/search.ts";
-import { renderSidebarTags, setScope } from "../sidebar/sidebar.ts";
+import { setScope } from "../sidebar/sidebar.ts";
 
 const MAX_TAGS = 20;
 
@@ -26,7 +26,6 @@ export function initTagBar(given: typeof app): void {
 
 /** Says above the grid how many assets and files there are: in the given list, else in the whole scope. */
 export function updateStats(assets?: Asset[], total?: number): void {
-  if (app.getServerStats()) renderSidebarTags();
   const listed = assets ?? app.getModels();
   const summary = assets ? null : app.getScopeSummary();
   const count = total ?? summary?.assets ?? listed.length;
