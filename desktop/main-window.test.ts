@@ -36,20 +36,42 @@ test("without a tray the program ends with its window, but asks while an import 
 
   const busy = await openWindow({ isImporting: async () => true });
   busy.closeWindow();
-  busy.closeWindow(); // while the question is open
   await vi.waitFor(() => expect(busy.record.messages).toHaveLength(1));
   expect(busy.record.quits).toBe(0);
   busy.answers.message = () => 0;
-  await vi.waitFor(() => {
-    busy.closeWindow();
-    expect(busy.record.quits).toBe(1);
-  });
+  busy.closeWindow();
+  await vi.waitFor(() => expect(busy.record.quits).toBe(1));
 
   const sending = await openWindow();
   sending.answers.hasWorkInHand = () => true;
   sending.closeWindow();
   await vi.waitFor(() => expect(sending.record.messages).toHaveLength(1));
   expect(sending.record.quits).toBe(0);
+});
+
+test("closing once more takes a hidden question away and asks anew", async () => {
+  const { record, answers, closeWindow } = await openWindow({ isImporting: async () => true });
+  answers.message = ({ signal }) => new Promise((_, fail) => signal?.addEventListener("abort", fail));
+  for (const times of [1, 2]) {
+    closeWindow();
+    await vi.waitFor(() => expect(record.messages).toHaveLength(times));
+  }
+  expect(record.messages.map(({ signal }) => signal?.aborted)).toEqual([true, false]);
+  expect(record.quits).toBe(0);
+});
+
+test("the program ends only after what the page still sends", async () => {
+  for (const settings of [undefined, '{ "closeAction": "quit" }']) {
+    const { record, answers, closeWindow } = await openWindow({ settings });
+    let answer = () => {};
+    const finishSending = vi.fn(() => new Promise<void>((done) => (answer = done)));
+    answers.finishSending = finishSending;
+    closeWindow();
+    await vi.waitFor(() => expect(finishSending).toHaveBeenCalled());
+    expect(record.quits).toBe(0);
+    answer();
+    await vi.waitFor(() => expect(record.quits).toBe(1));
+  }
 });
 
 test("a question that can't be shown keeps nobody in the program", async () => {
@@ -70,5 +92,5 @@ test("with a tray the window hides there and says so once; only the exact settin
 
   const quitting = await openWindow({ settings: '{ "closeAction": "quit" }' });
   quitting.closeWindow();
-  expect(quitting.record.quits).toBe(1);
+  await vi.waitFor(() => expect(quitting.record.quits).toBe(1));
 });

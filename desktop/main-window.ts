@@ -18,7 +18,7 @@ const builtPath = (path: string) => fileURLToPath(new URL(path, builtFolder));
 /** The one window of the program. `current` is null before `open` and after the window was closed for good. */
 export function createMainWindow({ platform, folders, mt, tray, isImporting, origin = APP_ORIGIN }: MainWindowOptions) {
   let window: MainWindow | null = null;
-  let isAsking = false;
+  let question = new AbortController();
   return { current: () => window, open };
 
   /** Shows the application's page. The channels of the page must have their handlers by now. */
@@ -49,7 +49,7 @@ export function createMainWindow({ platform, folders, mt, tray, isImporting, ori
   function closeToTray(icon: Tray): void {
     const { closeAction, closeToTrayNoticeShown } = readConfigMain(folders.data);
     if (closeAction === "quit") {
-      platform.app.quit();
+      void quit();
       return;
     }
     window?.hide();
@@ -59,14 +59,20 @@ export function createMainWindow({ platform, folders, mt, tray, isImporting, ori
   }
 
   async function closeForGood(): Promise<void> {
-    if (isAsking) return;
-    isAsking = true;
-    const mustStay = await isToStayForImport().catch(() => false); // a question that can't be asked locks nobody in
-    isAsking = false;
-    if (!mustStay) platform.app.quit();
+    question.abort(); // the last one may lie behind the window, where nobody finds it
+    question = new AbortController();
+    const { signal } = question;
+    const mustStay = await isToStayForImport(signal).catch(() => false); // what can't be asked locks nobody in
+    if (!mustStay && !signal.aborted) await quit();
   }
 
-  async function isToStayForImport(): Promise<boolean> {
+  /** The server ends with the program, and the page may have saved something only when it was asked to go. */
+  async function quit(): Promise<void> {
+    await window?.finishSending();
+    platform.app.quit();
+  }
+
+  async function isToStayForImport(signal: AbortSignal): Promise<boolean> {
     // The server knows nothing yet of files that the page is still sending.
     if (!(await isImporting()) && !(await window?.hasWorkInHand())) return false;
     const pressed = await platform.dialogs.message(window, {
@@ -76,6 +82,7 @@ export function createMainWindow({ platform, folders, mt, tray, isImporting, ori
       buttons: [mt("quitImportQuit"), mt("quitImportStay")],
       defaultId: 1,
       cancelId: 1,
+      signal,
     });
     return pressed === 1;
   }

@@ -20,7 +20,7 @@ function publishBridge(channels: readonly string[]) {
 }
 
 test("the page finds only what the desktop process answers", () => {
-  expect(Object.keys(publishBridge([]).bridge)).toEqual(["isDesktop", "getPathForFile"]);
+  expect(Object.keys(publishBridge([]).bridge)).toEqual(["isDesktop", "getPathForFile", "getPathsForFiles"]);
   const { bridge } = publishBridge(["open-in-slicer"]);
   expect(bridge).toHaveProperty("showItemInFolder");
   expect(bridge).not.toHaveProperty("startDrag"); // not every desktop can

@@ -15,6 +15,7 @@
   publish("desktopBridge", {
     isDesktop: true,
     getPathForFile: (file: File) => pathsForFiles([file])[0],
+    getPathsForFiles: (files: Iterable<File>) => pathsForFiles([...files]),
 
     // Each part has the channel that tells whether the desktop process has it.
     ...part("browser-workspace", {

@@ -1,7 +1,8 @@
 import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { createTestFolder } from "../../testing/folders.ts";
+import { openManagedFolders } from "../../server/core/managed-folders.ts";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { createMessages } from "../messages.ts";
 import { createRecordedPlatform } from "../toolkit/recorded/recorded-platform.ts";
 import { reportStartupFailure } from "./failure-report.ts";
@@ -46,6 +47,15 @@ test("a taken port gets a plain box with the codes to pass on", async () => {
       content: expect.stringMatching(/listener.*\nADMISSION \/ DESKTOP_PORT_OCCUPIED$/),
     },
   ]);
+});
+
+test("a folder that can't be used is named by its setting, which the user can mend", async () => {
+  const { platform, record } = createRecordedPlatform();
+  const data = createTestFolder();
+  const open = async () => openManagedFolders({ coversDir: putFile(join(data, "file")) }, data);
+  const failure = await open().catch((error) => error);
+  await reportStartupFailure(failure, "DATA_DIRECTORY", { platform, data, mt });
+  expect(record.errors[0]?.content).toMatch(/DATA_DIRECTORY \/ .*\n.*: coversDir$/);
 });
 
 test("a damaged library can be looked at, but not through a link", async () => {

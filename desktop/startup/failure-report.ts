@@ -2,7 +2,7 @@ import { writeSync } from "node:fs";
 import { relative } from "node:path";
 import { canonicalDesktopTarget } from "../desktop-targets.ts";
 import type { DesktopPlatform } from "../toolkit/platform.ts";
-import { classifyStartupError, startupDiagnosticLine } from "./startup-diagnostic.ts";
+import { classifyStartupError, startupDiagnosticLine, unusableFolderSetting } from "./startup-diagnostic.ts";
 
 interface FailureReportOptions {
   platform: DesktopPlatform;
@@ -24,6 +24,8 @@ export async function reportStartupFailure(
 
   if (!category.startsWith("DB_")) {
     const content = [mt("startupIdentityError"), mt(`startup_${category}`), `${diagnostic.stage} / ${code}`];
+    const setting = unusableFolderSetting(error);
+    if (setting) content.push(`${mt("startupFolderSetting")} ${setting}`);
     return dialogs.error(mt("startupIdentityTitle"), content.join("\n"));
   }
 

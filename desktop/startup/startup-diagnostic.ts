@@ -1,3 +1,5 @@
+import { FOLDER_SETTINGS } from "../../server/core/managed-folders.ts";
+
 export type StartupStage = (typeof STARTUP_STAGES)[number];
 
 /** What a failed start may tell about itself: fixed names only, so that no secret and no path can get out with it. */
@@ -87,6 +89,12 @@ export function classifyStartupError(error: unknown, stage: string): StartupDiag
 /** The one line that a failed start leaves behind. */
 export function startupDiagnosticLine(error: unknown, stage: string): string {
   return `${JSON.stringify(classifyStartupError(error, stage))}\n`;
+}
+
+/** The setting that names a folder which can't be used, if the start has failed with that. */
+export function unusableFolderSetting(error: unknown): string | undefined {
+  const setting = ownText(error, "setting");
+  return FOLDER_SETTINGS.find((known) => known === setting);
 }
 
 /** Looks at stored members only: a computed one would run somebody's code. */

@@ -79,7 +79,10 @@ export interface WindowOptions extends Size {
   pageScript: string;
 }
 
-/** Appears with its first page. Its pages can open no further windows and embed no guests, and have no browser's menu. */
+/**
+ * Appears with its first page. Its pages can open no further windows and embed no guests, and have no browser's menu. No
+ * key reloads them while something would be lost, and none leads back to what was there before `load`.
+ */
 export interface MainWindow {
   readonly page: PageHandle;
   readonly destroyed: boolean;
@@ -91,6 +94,8 @@ export interface MainWindow {
   onClose(mayClose: () => boolean): void;
   /** Whether the page would have a browser ask before it is left, since something would be lost. */
   hasWorkInHand(): Promise<boolean>;
+  /** Resolves once the server has answered all that the page has sent it to keep, or takes too long. */
+  finishSending(): Promise<void>;
   on(event: "closed", callback: () => void): Off;
 }
 
@@ -172,6 +177,8 @@ export interface MessageBox {
   defaultId: number;
   /** What closing the box answers. */
   cancelId: number;
+  /** Closes the box. */
+  signal?: AbortSignal;
 }
 
 /** Both fail with a message for the user when nothing could be shown. */

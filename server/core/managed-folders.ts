@@ -18,9 +18,15 @@ const SETTINGS: Record<keyof ManagedFolders, string | null> = {
   metadata: null,
 };
 
+/** What a user may have to mend when a folder can't be used; the error names it as its `setting`. */
+export const FOLDER_SETTINGS: readonly string[] = Object.values(SETTINGS).filter((setting) => setting !== null);
+
 const unusable = (name: string, setting: string | null, cause: NodeJS.ErrnoException) => {
   const place = setting ? `${name} folder, which the setting ${setting} names,` : `${name} folder`;
-  return Object.assign(new Error(`The ${place} can't be used: ${cause.message}`, { cause }), { code: cause.code });
+  return Object.assign(new Error(`The ${place} can't be used: ${cause.message}`, { cause }), {
+    code: cause.code,
+    setting,
+  });
 };
 
 /** Finds the library's folders, and makes those that are missing. */

@@ -4,7 +4,8 @@ import { translate } from "../shell/i18n.ts";
 
 /**
  * The desktop copies chosen files aside, looks what an import would do, and gives a ticket that runs it once. Without a
- * desktop there is no ticket: `prepareLocalImport` and `requestProductPackTicket` then answer null.
+ * desktop there is no ticket: `prepareLocalImport` and `requestProductPackTicket` then answer null. Nor is there one for
+ * what lies on no disk, such as a pasted picture: the page has to send that itself.
  */
 export type LocalImportOptions = Omit<LocalFileImportOptions, "operationId">;
 
@@ -15,7 +16,7 @@ const productPackOperations = createOperations("productpack", cancelProductPackT
 
 export async function prepareLocalImport(files: readonly File[], options: LocalImportOptions) {
   const bridge = desktopBridge();
-  if (!bridge?.prepareLocalFileImport) return null;
+  if (!bridge?.prepareLocalFileImport || bridge.getPathsForFiles(files).includes("")) return null;
   return localOperations.track((operationId) => bridge.prepareLocalFileImport(files, { ...options, operationId }));
 }
 

@@ -36,7 +36,8 @@ export const apiClient = {
   get: <Answer = unknown>(path: string, options?: RequestInit) => apiFetch<Answer>(path, options),
   post: <Answer = unknown>(path: string, body?: unknown, { signal }: { signal?: AbortSignal } = {}) =>
     apiFetch<Answer>(path, { ...jsonRequest("POST", body), signal }),
-  patch: <Answer = unknown>(path: string, body: unknown) => apiFetch<Answer>(path, jsonRequest("PATCH", body)),
+  patch: <Answer = unknown>(path: string, body: unknown, { keepalive }: { keepalive?: boolean } = {}) =>
+    apiFetch<Answer>(path, { ...jsonRequest("PATCH", body), keepalive }),
   put: <Answer = unknown>(path: string, body: unknown) => apiFetch<Answer>(path, jsonRequest("PUT", body)),
   delete: <Answer = unknown>(path: string, body?: unknown) =>
     apiFetch<Answer>(path, body === undefined ? { method: "DELETE" } : jsonRequest("DELETE", body)),

@@ -9,7 +9,8 @@ type Subscription = Extract<keyof DesktopBridge, `on${string}`>;
  */
 export function installDesktopBridge(members: Partial<DesktopBridge> = {}) {
   const callbacks = new Map<string, Set<Callback>>();
-  const bridge = new Proxy({ isDesktop: true, ...members } as unknown as DesktopBridge, {
+  const getPathsForFiles = (files: readonly File[]) => files.map(({ name }) => `/${name}`);
+  const bridge = new Proxy({ isDesktop: true, getPathsForFiles, ...members } as unknown as DesktopBridge, {
     get: (given, name: string) => Reflect.get(given, name) ?? (/^on[A-Z]/.test(name) ? subscribeTo(name) : undefined),
   });
   window.desktopBridge = bridge;

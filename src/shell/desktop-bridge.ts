@@ -65,6 +65,8 @@ export interface DesktopBridge
   readonly isDesktop: true;
   /** The file's place on disk; empty for a file that has none. */
   getPathForFile(file: File): string;
+  /** The same for many at once, which takes no longer than for one. */
+  getPathsForFiles(files: readonly File[]): string[];
 }
 
 type Unsubscribe = () => void;

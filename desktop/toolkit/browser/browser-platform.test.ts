@@ -31,6 +31,7 @@ describePlatform("the platform on an installed browser", async (userData) => {
   return {
     platform,
     closeWindow: (window) => tell(sessionOf(window), "Page.close"),
+    reload: (window) => tell(sessionOf(window), "Page.reload"),
     dropFile: async (window, path) => {
       const data = { items: [], files: [path], dragOperationsMask: 1 };
       for (const type of ["dragEnter", "dragOver", "drop"] as const) {

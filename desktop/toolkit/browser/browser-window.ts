@@ -4,6 +4,7 @@ import { createBrowserPage } from "./browser-page.ts";
 import type { BrowserProcess } from "./browser-process.ts";
 import { type DevToolsSession, tell } from "./devtools.ts";
 import type { PageChannels } from "./page-channels.ts";
+import { followSending } from "./page-sending.ts";
 import { interceptRequests } from "./request-interception.ts";
 import { type SessionRules, setPermissions } from "./web-session.ts";
 import { createWindowBounds } from "./window-bounds.ts";
@@ -59,6 +60,7 @@ export async function openBrowserWindow(
       mayClose = decide;
     },
     hasWorkInHand: () => hasWorkInHand(session),
+    finishSending: followSending(session),
     on: (event, callback) => {
       events.on(event, callback);
       return () => events.off(event, callback);
@@ -76,6 +78,7 @@ export async function openBrowserWindow(
     const { errorText } = await session.send("Page.navigate", { url });
     if (errorText) throw new Error(`${url} can't be shown: ${errorText}`);
     await Promise.race([loaded, browser.ended]);
+    tell(session, "Page.resetNavigationHistory"); // the empty page from the start is nothing to go back to
   }
 }
 

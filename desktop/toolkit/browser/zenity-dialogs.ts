@@ -23,17 +23,18 @@ export async function chooseFromMenu(items: readonly MenuItem[]): Promise<void> 
 
 async function message(
   _owner: unknown,
-  { type, title, message, detail, buttons, ...box }: MessageBox,
+  { type, title, message, detail, buttons, signal, ...box }: MessageBox,
 ): Promise<number> {
   const others = buttons.filter((_, index) => index !== box.defaultId);
-  const { exitCode, output } = await ask([
+  const options = [
     `--${type}`,
     `--title=${title}`,
     `--text=${detail ? `${message}\n\n${detail}` : message}`,
     "--no-markup",
     `--ok-label=${buttons[box.defaultId]}`,
     ...others.map((label) => `--extra-button=${label}`),
-  ]);
+  ];
+  const { exitCode, output } = await ask(options, signal);
   if (exitCode === 0) return box.defaultId;
   return output ? buttons.indexOf(output) : box.cancelId;
 }
@@ -42,45 +43,40 @@ async function error(title: string, content: string): Promise<void> {
   await message(null, { type: "error", title, message: content, buttons: ["OK"], defaultId: 0, cancelId: 0 });
 }
 
-let cancelLastPicker = () => {};
+let picker = new AbortController();
 
 async function open(_owner: unknown, { title, pick }: Parameters<Dialogs["open"]>[1]): Promise<string[]> {
   const several = pick === "folders" ? ["--multiple", `--separator=${SEPARATOR}`] : [];
   // By itself it begins with the folders used last, which are none at first.
   const start = `--filename=${homedir()}/`;
-  cancelLastPicker(); // it lies behind the window, where nobody finds it
-  const { exitCode, output } = await ask(
-    ["--file-selection", "--directory", `--title=${title}`, start, ...several],
-    (cancel) => {
-      cancelLastPicker = cancel;
-    },
-  );
+  picker.abort(); // the last one lies behind the window, where nobody finds it
+  picker = new AbortController();
+  const options = ["--file-selection", "--directory", `--title=${title}`, start, ...several];
+  const { exitCode, output } = await ask(options, picker.signal);
   return exitCode === 0 ? output.split(SEPARATOR) : [];
 }
 
-async function ask(
-  options: string[],
-  onStart: (cancel: () => void) => void = () => {},
-): Promise<{ exitCode: number | null; output: string }> {
+async function ask(options: string[], signal?: AbortSignal): Promise<{ exitCode: number | null; output: string }> {
   const zenity = spawn("zenity", options, {
     env: environmentForOutsidePrograms(),
     stdio: ["ignore", "pipe", "ignore"],
   });
-  const close = endWithThisProcess(zenity);
-  onStart(() => zenity.kill());
+  const forget = endWhenUnwanted(zenity, signal);
   try {
     const [[exitCode], output] = await Promise.all([once(zenity, "close"), text(zenity.stdout)]);
     return { exitCode, output: output.replace(/\n$/, "") };
   } catch (error) {
     throw cannotAsk(error);
   } finally {
-    close();
+    forget();
   }
 }
 
 /** A question that nobody waits for any more goes away. */
-function endWithThisProcess(child: ChildProcess): () => void {
+function endWhenUnwanted(child: ChildProcess, signal?: AbortSignal): () => void {
   const kill = () => void child.kill();
+  if (signal?.aborted) kill();
+  signal?.addEventListener("abort", kill);
   process.on("exit", kill);
   return () => process.off("exit", kill);
 }

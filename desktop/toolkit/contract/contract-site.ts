@@ -2,11 +2,15 @@ import { once } from "node:events";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { text } from "node:stream/consumers";
+import { setTimeout as wait } from "node:timers/promises";
 
 interface SeenRequest {
   path: string;
   token: string | undefined;
 }
+
+/** "/save" takes its time. */
+const SAVING_MS = 300;
 
 export type ContractSite = Awaited<ReturnType<typeof openContractSite>>;
 
@@ -42,6 +46,7 @@ export async function openContractSite() {
 
   async function answer(req: IncomingMessage, res: ServerResponse): Promise<void> {
     const path = req.url!;
+    if (path === "/save") await wait(SAVING_MS);
     if (path === "/result") takeResult(JSON.parse(await text(req)));
     else requests.push({ path, token: req.headers["x-local-token"] as string | undefined });
     res.setHeader("Access-Control-Allow-Origin", "*");

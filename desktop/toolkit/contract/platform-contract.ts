@@ -10,6 +10,8 @@ interface PlatformUnderTest {
   platform: DesktopPlatform;
   /** Presses the window's own button. */
   closeWindow(window: MainWindow): void;
+  /** Presses F5. */
+  reload(window: MainWindow): void;
   /** Drops a file from the disk onto the middle of the page. */
   dropFile(window: MainWindow, path: string): Promise<void>;
   stop(): Promise<void>;
@@ -17,6 +19,16 @@ interface PlatformUnderTest {
 
 const TIMEOUT_MS = 30_000;
 const POLICY = "default-src 'self'";
+
+const waitUntil = (condition: string) => `while (!(${condition})) await new Promise((done) => setTimeout(done, 10));`;
+/** Nobody asks a page that the user hasn't touched. */
+const BE_TOUCHED = waitUntil("navigator.userActivation.hasBeenActive");
+/** For a page that is to be left: it runs the script, and the next one answers. */
+const untilLeft = (script: string) => `
+  if (sessionStorage.isLeft) return sessionStorage.clear();
+  sessionStorage.isLeft = "yes";
+  ${script}
+  await new Promise(() => {});`;
 
 /** What every implementation must do, tried in one window until it closes. The folder is for whatever it keeps. */
 export function describePlatform(name: string, start: (folder: string) => Promise<PlatformUnderTest>): void {
@@ -200,25 +212,52 @@ export function describePlatform(name: string, start: (folder: string) => Promis
       expect((await openEncryption())!.decryptString(encrypted)).toBe("schlüssel");
     });
 
-    test("closing is asked for each time, leaving a page is not", async () => {
+    test("there is no page to go back to", async () => {
+      await runInPage(waitUntil("history.length === 1"));
+    });
+
+    test("what a page saves when it is about to go arrives as its own, and can be waited for", async () => {
+      const save = 'addEventListener("beforeunload", () => fetch("/save", { method: "PATCH", keepalive: true }));';
+      const saved = { path: "/save", token: "secret" };
+      const mayClose = vi.fn(() => false);
+      window.onClose(mayClose);
+      await runInPage(`${save} ${BE_TOUCHED}`);
+      desk.closeWindow(window);
+      await vi.waitFor(() => expect(mayClose).toHaveBeenCalled());
+      await window.finishSending();
+      expect(site.requests()).toContainEqual(saved);
+
+      await site.run(untilLeft(save), async (address) => {
+        await window.load(address);
+        desk.reload(window);
+      });
+      await vi.waitFor(() => expect(site.requests()).toContainEqual(saved));
+    });
+
+    test("closing is asked for each time, leaving a page is not, but F5 breaks nothing off", async () => {
       const mayClose = vi.fn(() => false);
       const closed = vi.fn();
+      const work = 'addEventListener("beforeunload", (event) => event.preventDefault());';
       window.onClose(mayClose);
       window.on("closed", closed);
-      await runInPage("return 1;");
+      await runInPage(BE_TOUCHED);
       for (const times of [1, 2]) {
         desk.closeWindow(window);
         await vi.waitFor(() => expect(mayClose).toHaveBeenCalledTimes(times));
+        // The page answers once this close is over; the browser wouldn't hear the next one sooner.
+        expect(await window.hasWorkInHand()).toBe(false);
       }
-      await runInPage("if (!sessionStorage.again) { sessionStorage.again = 1; location.reload(); } else return 1;");
+      await runInPage(untilLeft(`${work} ${BE_TOUCHED} location.reload();`));
       expect(mayClose).toHaveBeenCalledTimes(2);
-      expect(window.destroyed).toBe(false);
 
-      expect(await window.hasWorkInHand()).toBe(false);
-      await runInPage("addEventListener('beforeunload', (event) => event.preventDefault()); return 1;");
-      expect(await window.hasWorkInHand()).toBe(true);
+      const tellLater = 'addEventListener("beforeunload", () => setTimeout(desk.tell, 500, "note", "still there"));';
+      await runInPage(`${work} ${tellLater} ${BE_TOUCHED}`);
+      desk.reload(window);
+      await vi.waitFor(() => expect(notes).toContain("still there"), 10_000);
       desk.closeWindow(window);
       await vi.waitFor(() => expect(mayClose).toHaveBeenCalledTimes(3));
+      expect(await window.hasWorkInHand()).toBe(true);
+      expect(window.destroyed).toBe(false);
 
       mayClose.mockReturnValue(true);
       desk.closeWindow(window);

@@ -33,13 +33,19 @@ interface RecordedAnswers {
   open: (picker: { title: string; pick: string }) => string[];
   /** What the page answers. */
   hasWorkInHand: () => boolean;
+  finishSending: () => Promise<void>;
 }
 
 /** A desktop without a screen: it answers as the test wants and remembers what was asked of it. */
 export function createRecordedPlatform() {
   const events = new EventEmitter();
   const handlers = new Map<string, MessageHandler>();
-  const answers: RecordedAnswers = { message: (box) => box.cancelId, open: () => [], hasWorkInHand: () => false };
+  const answers: RecordedAnswers = {
+    message: (box) => box.cancelId,
+    open: () => [],
+    hasWorkInHand: () => false,
+    finishSending: async () => {},
+  };
   const record: DesktopRecord = {
     messages: [],
     errors: [],
@@ -133,6 +139,7 @@ export function createRecordedPlatform() {
         mayClose = decide;
       },
       hasWorkInHand: async () => answers.hasWorkInHand(),
+      finishSending: () => answers.finishSending(),
       on: listen,
     };
   }

@@ -124,3 +124,16 @@ test("the desktop's file menu splits the 3MF file that it was opened for", async
   await vi.waitUntil(() => answers.has("/api/models/a/split-3mf"));
   desktop.remove();
 });
+
+test("a file in an archive is promised for the next drag only where the desktop can drag files", () => {
+  show({ ...models[0]!, files: [{ name: "", archivePath: "/a.zip::part.stl" }] });
+  const drag = (members: Parameters<typeof installDesktopBridge>[0]) => {
+    const desktop = installDesktopBridge(members);
+    document.getElementById("app-toast")?.remove();
+    document.querySelector("#file-list .file-row")!.dispatchEvent(new Event("dragstart"));
+    desktop.remove();
+    return toast();
+  };
+  expect(drag({})).toBeUndefined();
+  expect(drag({ startDragFile() {} })).toMatch(/drag it again/);
+});

@@ -30,7 +30,7 @@ export function dragEntry(event: DragEvent, archivePath: string, mayUnpackNow = 
   const known = extractedEntryPath(archivePath);
   const path = known || mayUnpackNow ? dragArchiveEntryOut(event, archivePath, known) : null;
   if (path) extractedEntryPaths.set(archivePath, path);
-  else if (desktopBridge()) showToast(translate("detail.zipDragRetryToast"));
+  else if (desktopBridge()?.startDragFile) showToast(translate("detail.zipDragRetryToast"));
 }
 
 /** Where a file from an archive lies; null while it is still being unpacked, which this begins if need be. */

@@ -1,3 +1,4 @@
+import { apiClient } from "../../shell/api.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -8,6 +9,8 @@ import { changeAsset } from "./asset-changes.ts";
 
 const PAUSE_MS = 800;
 const SAVED_HINT_MS = 2000;
+/** A browser takes no more than 64 KiB from a page that goes. */
+const LONGEST_LAST_WORDS = 20_000;
 
 /** What was typed and not sent yet, with the asset that it belongs to: the panel may show another one by then. */
 let unsaved: { asset: Asset; text: string; timer: ReturnType<typeof setTimeout> } | null = null;
@@ -22,7 +25,9 @@ export function bindAssetNotes(): void {
     unsaved = { asset, text: field.value, timer: setTimeout(saveNotesNow, PAUSE_MS) };
     showHint(translate("detail.editingHint"));
   });
-  window.addEventListener("pagehide", sendWithPage);
+  // The desktop's server no longer knows a page that goes, and not every browser asks it before.
+  window.addEventListener("beforeunload", saveWithPage);
+  window.addEventListener("pagehide", saveWithPage);
 }
 
 export function renderNotes(asset: Asset): void {
@@ -33,15 +38,23 @@ export function renderNotes(asset: Asset): void {
 
 /** Doesn't wait for the pause in typing any longer. */
 export function saveNotesNow(): void {
-  const { asset, text } = takeUnsaved() ?? {};
-  if (asset && text !== undefined) void saveNotes(asset, text);
+  void saveNotes(changeNotes);
 }
 
-async function saveNotes(asset: Asset, text: string): Promise<void> {
+/** The page may also stay, when it was only asked whether it can go. */
+function saveWithPage(): void {
+  void saveNotes(sendWithPage);
+}
+
+async function saveNotes(send: (asset: Asset, notes: string) => Promise<unknown>): Promise<void> {
+  if (!unsaved) return;
+  const { asset, text, timer } = unsaved;
+  clearTimeout(timer);
+  unsaved = null;
   updateAssetRecord(asset, { notes: text }); // even if the server refuses, the text stays where it is seen
   const isShown = () => detailApp.getCurrentModelId() === asset.id && !unsaved;
   try {
-    await changeAsset(asset, () => ({ notes: text }));
+    await send(asset, text);
   } catch (error) {
     if (isShown()) showHint(translate("settings.saveFailed"));
     showToast(errorMessage(error), "error");
@@ -50,23 +63,14 @@ async function saveNotes(asset: Asset, text: string): Promise<void> {
   if (isShown()) showHint(translate("detail.savedHint"), SAVED_HINT_MS);
 }
 
-/** The browser finishes this request even though the page is gone. */
-function sendWithPage(): void {
-  const { asset, text } = takeUnsaved() ?? {};
-  if (!asset) return;
-  void fetch(`/api/models/${encodeURIComponent(asset.id)}`, {
-    method: "PATCH",
-    headers: { "Content-Type": "application/json" },
-    body: JSON.stringify({ notes: text }),
-    keepalive: true,
-  }).catch(() => {});
+function changeNotes(asset: Asset, notes: string): Promise<unknown> {
+  return changeAsset(asset, () => ({ notes }));
 }
 
-function takeUnsaved() {
-  const taken = unsaved;
-  clearTimeout(taken?.timer);
-  unsaved = null;
-  return taken;
+/** Waits for no change before it, and the browser finishes the request even though the page is gone. */
+function sendWithPage({ id }: Asset, notes: string): Promise<unknown> {
+  const keepalive = notes.length < LONGEST_LAST_WORDS;
+  return apiClient.patch(`/api/models/${encodeURIComponent(id)}`, { notes }, { keepalive });
 }
 
 function showHint(text: string, forMs?: number): void {

@@ -53,16 +53,20 @@ function type(id: string, text: string, key?: string) {
   field(id).dispatchEvent(key ? new KeyboardEvent("keydown", { key }) : new Event("input"));
 }
 
-test("notes that were just typed are sent for their own asset when another one is opened, and on closing", () => {
+test("notes that were just typed are sent once, for their own asset, when another one is opened or all is left", () => {
   openDetail("a");
   type("model-notes", "for a");
   openDetail("b");
   expect(field("model-notes").value).toBe("notes of b");
   type("model-notes", "for b");
   closeRightPanel();
+  openDetail("c");
+  type("model-notes", "for c");
+  for (const moment of ["beforeunload", "pagehide"]) window.dispatchEvent(new Event(moment));
   expect(changes()).toEqual([
     ["PATCH /api/models/a", { notes: "for a" }],
     ["PATCH /api/models/b", { notes: "for b" }],
+    ["PATCH /api/models/c", { notes: "for c" }],
   ]);
 });
 

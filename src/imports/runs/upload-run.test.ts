@@ -48,6 +48,20 @@ for (const { what, result, notice, opensHistory } of endings) {
   });
 }
 
+test("a pasted picture, which lies on no disk, is sent by the page itself", async () => {
+  const answers = { "POST /api/assets/import-preflight": { preflight }, "POST /api/assets/import": { imported: 1 } };
+  const { sentTo } = openImportPage(answers);
+  desktop = installDesktopBridge({
+    getPathsForFiles: () => [""],
+    prepareLocalFileImport: () => Promise.reject(new Error("A selected file is no longer available.")),
+  });
+  await startLocalFileImport([new File(["png"], "image.png")]);
+  press("preflight-confirm-btn");
+  await vi.waitFor(() =>
+    expect(sentTo("POST /api/assets/import")).toMatchObject([{ files: [{ filename: "image.png" }] }]),
+  );
+});
+
 test("a failed upload keeps its files for another try", async () => {
   openDesktopPage({ failed: 1 });
   await startLocalFileImport([stl()]);
