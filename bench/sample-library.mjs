@@ -13,6 +13,7 @@ export async function createSampleLibrary(dataDir, { assets, covers = [null, "co
     databasePath: join(dataDir, "plivora.db"),
     backupDir: join(dataDir, "backups"),
     legacyPath: join(dataDir, "db.json"),
+    metadataDir: join(dataDir, "metadata"),
     modelToRow,
     generateModelCode,
   });

@@ -1,9 +1,11 @@
 import { randomBytes } from "node:crypto";
 import { APP_INFO } from "../server/core/app-info.ts";
+import { outliveTerminal } from "../server/core/closed-terminal.ts";
 import { userDataFolder } from "../server/core/user-data-folder.ts";
 import { startDesktop } from "./startup/start-desktop.ts";
 import { createBrowserPlatform } from "./toolkit/browser/browser-platform.ts";
 
+outliveTerminal();
 const userData = userDataFolder();
 const platform = createBrowserPlatform({ version: APP_INFO.version, packaged: false, userData });
 

@@ -12,15 +12,22 @@ interface LaunchOptions {
   env?: Record<string, string>;
   /** The script that starts the server. */
   program?: string;
+  /** By default the tests' own output shows what is wrong. */
+  stderr?: "pipe" | "inherit";
 }
 
 /** Starts the built program in a process of its own. */
-export async function startPlivora({ dataFolder, env, program = "dist/server/main.js" }: LaunchOptions = {}) {
+export async function startPlivora({
+  dataFolder,
+  env,
+  program = "dist/server/main.js",
+  stderr = "inherit",
+}: LaunchOptions = {}) {
   const folder = dataFolder ?? mkdtempSync(join(tmpdir(), "plivora-"));
   const port = await findFreePort();
   const child = spawn(process.execPath, [program], {
     env: { ...process.env, PORT: String(port), PLIVORA_DATA_DIR: folder, PLIVORA_NO_AUTO_OPEN: "1", ...env },
-    stdio: ["ignore", "pipe", "inherit", "ipc"],
+    stdio: ["ignore", "pipe", stderr, "ipc"],
   });
   const ended = once(child, "exit");
   await Promise.race([untilListening(child), ended]);

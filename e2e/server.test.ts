@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
+import Database from "better-sqlite3";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { binaryStl } from "../testing/samples.ts";
 import { startPlivora } from "./plivora.ts";
@@ -29,18 +31,50 @@ test("the program keeps its library in the data folder, ends cleanly and is soon
   rmSync(dataFolder, { recursive: true });
 });
 
-test("a second start beside the running program fails, and leaves its imports alone", async () => {
+test("a second start on the same library fails, also on another port, and leaves its imports alone", async () => {
   const running = await startPlivora();
-  const { address, dataFolder, port } = running;
+  const { address, dataFolder } = running;
   const folder = join(dataFolder, "source");
   mkdirSync(folder);
   writeFileSync(join(folder, "a.stl"), "solid a");
   const request = { files: [{ name: "b.stl", size: 1 }], folderPaths: [folder] };
   const { runId } = await askJson(`${address}/api/mixed-import/start`, request);
-  const second = await startPlivora({ dataFolder, env: { PORT: String(port) } });
+  const second = await startPlivora({ dataFolder });
   expect(await second.stop()).toBe(1);
   expect(await askJson(`${address}/api/import-runs/${runId}`)).toMatchObject({ status: "running" });
   await running.stop();
+});
+
+test("after its terminal is closed the program notes no more failures than there are", async () => {
+  const { address, port, process, stop } = await startPlivora({ stderr: "pipe" });
+  process.stdout!.destroy();
+  process.stderr!.destroy();
+  // Each is written to the terminal as well, which fails.
+  for (let failures = 0; failures < 3; failures++) {
+    expect((await ask(port, "POST /api/settings", { headers: JSON_TYPE, body: "{" })).status).toBe(500);
+  }
+  expect(await askJson(`${address}/api/logs`)).toHaveLength(3);
+  expect(await stop()).toBe(0);
+});
+
+test("changes wait while another program writes to the library", async () => {
+  const { address, dataFolder, stop } = await startPlivora();
+  const { id } = await askJson(`${address}/api/models`, { name: "Gear" });
+  const collection = await askJson(`${address}/api/collections`, { name: "Parts" });
+  const other = new Database(join(dataFolder, "plivora.db"));
+  const changes: [method: string, path: string, body?: object][] = [
+    ["POST", "/api/batch", { action: "edit", ids: [id], addTags: ["pla"] }],
+    ["DELETE", `/api/collections/${collection.id}`],
+  ];
+  for (const [method, path, body] of changes) {
+    other.exec("BEGIN IMMEDIATE");
+    const answer = fetch(address + path, { method, headers: JSON_TYPE, body: body && JSON.stringify(body) });
+    await wait(200);
+    other.exec("ROLLBACK");
+    expect([path, (await answer).status]).toEqual([path, 200]);
+  }
+  other.close();
+  await stop();
 });
 
 describe("a server by itself", () => {

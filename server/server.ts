@@ -17,6 +17,7 @@ import { createAssetTypesService } from "./assets/types/asset-types-service.ts";
 import { removeUnfinishedAssets } from "./assets/unfinished-assets.ts";
 import { createBackups } from "./core/backups.ts";
 import { createConfigStore } from "./core/config.ts";
+import { claimDataFolder } from "./core/data-folder-claim.ts";
 import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
 import { createLogs } from "./core/logs.ts";
 import { openManagedFolders } from "./core/managed-folders.ts";
@@ -129,6 +130,17 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
  * process, the server belongs to it.
  */
 export async function startServer(options: ServerOptions) {
+  const letDataFolderGo = claimDataFolder(options.dataDir);
+  try {
+    const server = await openServer(options);
+    return { ...server, stop: () => server.stop().finally(letDataFolderGo) };
+  } catch (error) {
+    letDataFolderGo(); // the process may go on to show why, while the user starts again
+    throw error;
+  }
+}
+
+async function openServer(options: ServerOptions) {
   const config = openConfig(options);
   const access = createAccess(options, config);
   const ctx = await createRouteContext(options, config, access);
@@ -189,6 +201,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     databasePath: options.isTestDb ? ":memory:" : join(DATA_DIR, "plivora.db"),
     backupDir: BACKUP_DIR,
     legacyPath: join(DATA_DIR, "db.json"),
+    metadataDir: join(DATA_DIR, "metadata"),
     modelToRow: (record) => modelToRow(record, { thin: true }),
     generateModelCode,
   });

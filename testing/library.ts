@@ -22,6 +22,7 @@ export function libraryOptions(dataDir: string): LibraryOptions {
     databasePath: join(dataDir, "plivora.db"),
     backupDir: join(dataDir, "backups"),
     legacyPath: join(dataDir, "db.json"),
+    metadataDir: join(dataDir, "metadata"),
     modelToRow: (record) => modelToRow(record, { thin: true }),
     generateModelCode,
   };

@@ -65,6 +65,9 @@ const cases: [string, string, Case, string][] = [
     { settings: lan, headers: { ...key, ...origin("http://a.b") } },
     ORIGIN,
   ],
+  ["a foreign page's picture", "GET /guarded", { headers: { "Sec-Fetch-Site": "cross-site" } }, ORIGIN],
+  ["a picture of a page on another port", "GET /guarded", { headers: { "Sec-Fetch-Site": "same-site" } }, ORIGIN],
+  ["its own page's picture", "GET /guarded", { headers: { "Sec-Fetch-Site": "same-origin" } }, "none"],
   ["an empty key where none is set", "GET /open", { peer: far, headers: { "X-Api-Key": "" } }, OFF],
   ["the computer's own name, closed", "GET /open", { headers: { Host: `${hostname()}:${PORT}` } }, HOST],
   ["the computer's own name, open", "GET /open", { settings: lan, headers: { Host: `${hostname()}:${PORT}` } }, "none"],
@@ -95,4 +98,6 @@ test("pages may read what they are allowed to ask, agents' pages from anywhere",
   const allowed = async (request: Case) => (await send("GET /open", request)).headers["access-control-allow-origin"];
   expect(await allowed({ headers: origin(own) })).toBe(own);
   expect(await allowed({ settings: lan, headers: { ...key, ...origin("http://a.b") } })).toBe("*");
+  // else a foreign page could read from the browser's cache what it has loaded as a picture
+  expect((await send("GET /open", {})).headers.vary).toBe("Origin");
 });

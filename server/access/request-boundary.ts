@@ -64,6 +64,8 @@ export function createRequestBoundary({ port, readConfig, writeToken, allowsDeve
       "Access-Control-Allow-Origin": req.trustedAgent ? "*" : (req.headers.origin ?? "*"),
       "Access-Control-Allow-Methods": ALLOWED_METHODS,
       "Access-Control-Allow-Headers": req.trustedAgent ? AGENT_HEADERS : PAGE_HEADERS,
+      // What a page has loaded as a picture lies in the browser's cache, where its scripts may not read it either.
+      Vary: "Origin",
     });
     if (req.method === "OPTIONS") res.sendStatus(200);
     else next();
@@ -88,7 +90,7 @@ export function createRequestBoundary({ port, readConfig, writeToken, allowsDeve
   }
 
   function csrfGuard(req: Request, res: Response, next: () => void) {
-    if (hasForeignOrigin(req, readConfig())) refuse(res, "origin");
+    if (hasForeignOrigin(req, readConfig()) || isLoadedByForeignPage(req)) refuse(res, "origin");
     else next();
   }
 
@@ -96,6 +98,11 @@ export function createRequestBoundary({ port, readConfig, writeToken, allowsDeve
     const { origin } = headers;
     return origin !== undefined && !requestOriginAllowed(origin, settings, { port, allowsDevelopmentPage });
   }
+}
+
+/** Pictures and the like are asked for without an origin; the browser still says that another site's page wants them. */
+function isLoadedByForeignPage({ headers }: Request): boolean {
+  return headers.origin === undefined && ["cross-site", "same-site"].includes(String(headers["sec-fetch-site"]));
 }
 
 /** Notes whom the request claims to act for: events, the audit trail and import records name that party. */

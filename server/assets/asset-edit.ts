@@ -17,11 +17,13 @@ export function editAsset(
   const { id } = before;
   const fields = Object.keys(patch);
   if (fields.length === 0) return before;
-  library.db.transaction(() => {
-    writeFields(library.db, id, patch);
-    if (patch.tags) library.syncModelTags(id, patch.tags);
-    if (patch.collectionId !== undefined) replaceMemberships(library.db, id, patch.collectionId);
-  })();
+  library.db
+    .transaction(() => {
+      writeFields(library.db, id, patch);
+      if (patch.tags) library.syncModelTags(id, patch.tags);
+      if (patch.collectionId !== undefined) replaceMemberships(library.db, id, patch.collectionId);
+    })
+    .immediate();
   const after = library.getModelById(id)!;
   recordAssetChange(library, {
     actor,

@@ -36,7 +36,7 @@ export function createAssetServices({ db, DIRS }: { db: Database; DIRS: { metada
     syncModelTags: db.transaction((modelId: string, tags?: readonly unknown[] | null) => {
       dropTags.run(modelId);
       for (const tag of mirroredTags(tags ?? [])) addTag.run(modelId, tag);
-    }),
+    }).immediate,
     syncModelFile(modelId, file, actor = "user") {
       writeFileRow(db, modelId, file, actor);
       refreshFileFields(db, modelId);

@@ -49,6 +49,15 @@ test("the first start of a day adds a copy and keeps the seven newest daily ones
   expect(appLog).not.toHaveBeenCalled();
 });
 
+test("a clock that was ahead for a week leaves the copies made since alone", async () => {
+  const { doBackup, backupDir, keep } = openBackups();
+  setToday("2026-02-01T10:00:00Z");
+  keep(...[1, 2, 3, 4, 5, 6, 7].map((day) => `plivora_2026030${day}.db`));
+  await doBackup();
+  expect(readdirSync(backupDir)).toHaveLength(7);
+  expect(readdirSync(backupDir)).toContain("plivora_20260201.db");
+});
+
 test("of two copies asked for in the same second the first succeeds and the second fails", async () => {
   const { backUpNow, listBackups, keep } = openBackups();
   setToday("2026-02-01T10:11:12Z");

@@ -30,7 +30,7 @@ export function createBackups({ db, backupDir, appLog }: { db: Database; backupD
       const name = `plivora_${new Date().toISOString().slice(0, 10).replaceAll("-", "")}.db`;
       if (existsSync(join(backupDir, name))) return;
       await copyTo(name);
-      removeOldDailyCopies(backupDir);
+      removeOldDailyCopies(backupDir, name);
     } catch (error) {
       appLog("error", `Backup: ${(error as Error).message}`);
     }
@@ -75,12 +75,13 @@ async function copyLibrary(db: Database, backupDir: string, name: string): Promi
   renameSync(partial, destination);
 }
 
-function removeOldDailyCopies(backupDir: string): void {
+/** The copy just made stays, even when a clock that was ahead has left copies of later days. */
+function removeOldDailyCopies(backupDir: string, justMade: string): void {
   const newestFirst = readdirSync(backupDir)
-    .filter((name) => DAILY_COPY.test(name))
+    .filter((name) => DAILY_COPY.test(name) && name !== justMade)
     .sort()
     .reverse();
-  for (const name of newestFirst.slice(KEPT_DAILY_COPIES)) {
+  for (const name of newestFirst.slice(KEPT_DAILY_COPIES - 1)) {
     try {
       rmSync(join(backupDir, name));
     } catch {

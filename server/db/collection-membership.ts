@@ -2,19 +2,21 @@ import type { Database } from "better-sqlite3";
 
 /** Deletes a collection with all its memberships and names the assets that were in it. */
 export function clearCollectionMembership(db: Database, id: string): { id: string }[] {
-  return db.transaction(() => {
-    const members = db
-      .prepare<{ id: string }, { id: string }>(`
+  return db
+    .transaction(() => {
+      const members = db
+        .prepare<{ id: string }, { id: string }>(`
         SELECT id FROM models WHERE collectionId = @id
         UNION
         SELECT modelId FROM model_collections WHERE collectionId = @id
       `)
-      .all({ id });
-    db.prepare("DELETE FROM collections WHERE id = ?").run(id);
-    db.prepare("UPDATE models SET collectionId = NULL WHERE collectionId = ?").run(id);
-    db.prepare("DELETE FROM model_collections WHERE collectionId = ?").run(id);
-    return members;
-  })();
+        .all({ id });
+      db.prepare("DELETE FROM collections WHERE id = ?").run(id);
+      db.prepare("UPDATE models SET collectionId = NULL WHERE collectionId = ?").run(id);
+      db.prepare("DELETE FROM model_collections WHERE collectionId = ?").run(id);
+      return members;
+    })
+    .immediate();
 }
 
 /** Moves an asset to another primary collection, or to none; returns how many assets it changed. */

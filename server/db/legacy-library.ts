@@ -7,7 +7,7 @@ export type ModelToRow = (record: UncheckedAssetRecord) => object;
 
 type LegacyRecord = Readonly<Record<string, unknown>>;
 
-const wrongFormat = () => new Error("ERR_DB_LEGACY_FORMAT");
+const wrongFormat = (cause?: unknown) => new Error("ERR_DB_LEGACY_FORMAT", { cause });
 const modelWithoutId = () => new Error("ERR_DB_LEGACY_MODEL_ID");
 const collectionWithoutId = () => new Error("ERR_DB_LEGACY_COLLECTION_ID");
 
@@ -66,11 +66,19 @@ export function archiveLegacy(legacyPath: string): void {
 }
 
 function readLegacyLibrary(legacyPath: string): { models: unknown[]; collections: unknown[] } {
-  const library: unknown = JSON.parse(readFileSync(legacyPath, "utf8"));
+  const library = parseLegacyLibrary(readFileSync(legacyPath, "utf8"));
   if (!isRecord(library)) throw wrongFormat();
   const { models, collections } = library;
   if (models === undefined && collections === undefined) throw wrongFormat();
   return { models: readList(models), collections: readList(collections) };
+}
+
+function parseLegacyLibrary(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw wrongFormat(error);
+  }
 }
 
 function readList(value: unknown): unknown[] {

@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "no
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import { createTestFolder } from "../../testing/folders.ts";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { createTablesOfVersion, libraryOptions } from "../../testing/library.ts";
 import { type LibraryOptions, openLibrary } from "./library.ts";
 
@@ -94,6 +94,26 @@ describe("an old library", () => {
   });
 });
 
+test("others may write while a library is opened that needs no change", async () => {
+  await withLibrary(() => {});
+  const opening = openLibrary(options);
+  writeLibrary((db) => db.exec("INSERT INTO models (id, code) VALUES ('a', 'b')"));
+  const db = await opening;
+  expect(db.prepare("SELECT id FROM models").pluck().all()).toEqual(["a"]);
+  db.close();
+});
+
+test("an empty file is a new library, unless there are records of assets", async () => {
+  writeFileSync(databasePath, "");
+  await withLibrary((db) => expect(versionsOf(db)).toHaveLength(32));
+  writeFileSync(databasePath, "");
+  const record = putFile(join(options.metadataDir, "a.json"));
+  await expect(openLibrary(options)).rejects.toThrow("ERR_DB_INTEGRITY_CHECK");
+  rmSync(databasePath);
+  await withLibrary((db) => expect(versionsOf(db)).toHaveLength(32));
+  expect(existsSync(record)).toBe(true);
+});
+
 describe("a library that can't be used is refused and keeps every byte", () => {
   const refusals = [
     { library: "no database at all", code: "ERR_DB_INTEGRITY_CHECK", spoil: () => overwrite(0, 4096) },
@@ -165,6 +185,7 @@ describe("the old library in db.json", () => {
   });
 
   for (const [content, code] of [
+    ['{"models":', "ERR_DB_LEGACY_FORMAT"],
     [[], "ERR_DB_LEGACY_FORMAT"],
     [{ settings: {} }, "ERR_DB_LEGACY_FORMAT"],
     [{ models: {}, collections: [] }, "ERR_DB_LEGACY_FORMAT"],
@@ -172,7 +193,7 @@ describe("the old library in db.json", () => {
     [{ models: [{ id: "a" }], collections: [{ name: "no id" }] }, "ERR_DB_LEGACY_COLLECTION_ID"],
   ] as const) {
     test(`${JSON.stringify(content)} is refused whole: ${code}`, async () => {
-      writeFileSync(legacyPath, JSON.stringify(content));
+      writeFileSync(legacyPath, typeof content === "string" ? content : JSON.stringify(content));
       await expect(openLibrary(options)).rejects.toThrow(code);
       expect(contentOf(databasePath)).toEqual([]);
       rmSync(legacyPath);

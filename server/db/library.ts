@@ -13,6 +13,8 @@ export interface LibraryOptions {
   backupDir: string;
   /** The JSON file in which an earlier release kept the library. */
   legacyPath: string;
+  /** Where the assets' own records lie: as long as there are any, an empty file is no new library. */
+  metadataDir: string;
   modelToRow: ModelToRow;
   generateModelCode: GenerateModelCode;
 }
@@ -79,11 +81,11 @@ function changeLibrary(
   inspected: InspectedLibrary | undefined,
   options: LibraryOptions,
 ): boolean {
+  if (inspected && !inspected.needsChanges) return false; // others may write to it all the time
   const change = db.transaction(() => {
     const isAsExpected = inspected ? !inspected.hasChanged() : isEmptyLibrary(db);
     if (!isAsExpected) throw changedDuringStartup();
-    const needsChanges = inspected?.needsChanges ?? true;
-    return needsChanges && applyChanges(db, options);
+    return applyChanges(db, options);
   });
   return change.immediate();
 }

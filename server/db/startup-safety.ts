@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { isLegacyImportDue } from "./legacy-library.ts";
@@ -40,9 +40,10 @@ export interface InspectedLibrary {
  */
 export async function inspectLibrary(
   databasePath: string,
-  { backupDir, legacyPath }: { backupDir: string; legacyPath: string },
+  { backupDir, legacyPath, metadataDir }: { backupDir: string; legacyPath: string; metadataDir: string },
 ): Promise<InspectedLibrary> {
-  requireContentBesideLog(databasePath);
+  accessSync(databasePath, constants.W_OK); // SQLite opens it all the same, and fails at every change
+  refuseEmptied(databasePath, metadataDir);
   const filename = sqliteFilename(databasePath);
   const reader = openSnapshot(filename);
   let db: Database.Database | undefined;
@@ -131,9 +132,14 @@ function hasPendingChanges(db: Database.Database, version: number, legacyPath: s
 }
 
 /** SQLite takes an emptied library for a new one and deletes the log, with the last changes in it. */
-function requireContentBesideLog(databasePath: string): void {
+function refuseEmptied(databasePath: string, metadataDir: string): void {
   const isEmpty = (path: string) => !statSync(path, { throwIfNoEntry: false })?.size;
-  if (isEmpty(databasePath) && !isEmpty(`${databasePath}-wal`)) throw notSound();
+  const hadAssets = () => !isEmpty(`${databasePath}-wal`) || holdsRecords(metadataDir);
+  if (isEmpty(databasePath) && hadAssets()) throw notSound();
+}
+
+function holdsRecords(metadataDir: string): boolean {
+  return existsSync(metadataDir) && readdirSync(metadataDir).some((name) => name.endsWith(".json"));
 }
 
 /** A read-only handle whose open transaction holds on to the state that is inspected and copied. */

@@ -58,6 +58,13 @@ for (const [way, open] of Object.entries(openers)) {
     expect((await open(bytes)).entries.map(({ name }) => name)).toEqual(["鱼鱼.stl", "龙龙.stl"]);
   });
 
+  test(`a long list of entries ${way} is read whole`, async () => {
+    const names = Array.from({ length: 2000 }, (_, number) => `${number} ${"a long name ".repeat(number % 9)}.txt`);
+    const archive = await open(zip(Object.fromEntries(names.map((name) => [name, name]))));
+    expect(archive.entries.map(({ name }) => name)).toEqual(names);
+    expect(String(await archive.find(names[1999]!)?.read(1000))).toBe(names[1999]);
+  });
+
   test(`what is no archive fails to open ${way}`, async () => {
     await expect(open(Buffer.from("no archive"))).rejects.toThrow();
   });

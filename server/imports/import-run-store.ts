@@ -95,7 +95,7 @@ export function createImportRunStore(db: Database) {
       current_item_id = (SELECT item_id FROM import_items WHERE run_id = @runId AND item_id = @currentItemId)
     WHERE id = @runId
   `);
-  const recordItems = db.transaction(writeOutcomes);
+  const recordItems = db.transaction(writeOutcomes).immediate;
 
   return {
     create,
@@ -112,7 +112,7 @@ export function createImportRunStore(db: Database) {
     requestCancel,
     isCancelRequested,
     throwIfCancelRequested,
-    recoverInterrupted: db.transaction(endInterrupted),
+    recoverInterrupted: db.transaction(endInterrupted).immediate,
   };
 
   /** The run gets the given id, else that of its plan. */
@@ -125,7 +125,7 @@ export function createImportRunStore(db: Database) {
     const retried = retryOfRunId?.trim() || null;
     if (retried && (retried === id || !findState.get(retried))) throw missingRetryParent();
     const validId = requiredIdentifier(id, "runId");
-    db.transaction(insertRun)(validId, plan, retried);
+    db.transaction(insertRun).immediate(validId, plan, retried);
     return get(validId)!;
   }
 

@@ -27,7 +27,7 @@ const MAX_NAME_LENGTH = 240;
  * so do reused assets and the sources. Can be repeated.
  */
 export async function undoImport(services: UndoServices, run: StoredImportRun, actor: EventActor) {
-  const { trashed, alreadyUndone, conflicts } = services.db.transaction(trashCreatedAssets)(services.db, run);
+  const { trashed, alreadyUndone, conflicts } = services.db.transaction(trashCreatedAssets).immediate(services.db, run);
   for (const asset of trashed) {
     services.writeMetadata(asset);
     services.auditLog(actor, "IMPORT_UNDO", "models", asset.id, asset, null);

@@ -47,15 +47,17 @@ export class PluginDB {
     const name = this.#fullName(shortName);
     // Whatever ends the definition early leaves the last parenthesis over, also behind the beginning of a comment.
     const definition = `(/* of plug-in ${this.#pluginId} */ ${columns}\n/**/)`;
-    this.#db.transaction(() => {
-      this.#db.prepare(`CREATE TABLE IF NOT EXISTS "${name}" ${definition}`).run();
-      const own = this.#ownTables();
-      if (!own.includes(name)) throw new Error(`Table name is taken by another plugin: ${shortName}`);
-      const parents = this.#db.prepare<[string], string>('SELECT "table" FROM pragma_foreign_key_list(?)').pluck();
-      // They would keep the rows there from being deleted.
-      const foreign = parents.all(name).find((parent) => !own.includes(parent));
-      if (foreign) throw new Error(`Table refers to a table of others: ${foreign}`);
-    })();
+    this.#db
+      .transaction(() => {
+        this.#db.prepare(`CREATE TABLE IF NOT EXISTS "${name}" ${definition}`).run();
+        const own = this.#ownTables();
+        if (!own.includes(name)) throw new Error(`Table name is taken by another plugin: ${shortName}`);
+        const parents = this.#db.prepare<[string], string>('SELECT "table" FROM pragma_foreign_key_list(?)').pluck();
+        // They would keep the rows there from being deleted.
+        const foreign = parents.all(name).find((parent) => !own.includes(parent));
+        if (foreign) throw new Error(`Table refers to a table of others: ${foreign}`);
+      })
+      .immediate();
     return this;
   }
 

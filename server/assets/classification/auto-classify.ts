@@ -30,7 +30,7 @@ export function classifyLibrary({ db, syncModelTags, writeMetadata, emitEvent }:
       syncModelTags(id, allTags);
       changed.push(id);
     }
-  })();
+  }).immediate();
   for (const id of changed) writeMetadata({ id });
   emitEvent("system.auto_classify", actor, null, { changed: changed.length });
   return changed.length;

@@ -83,9 +83,11 @@ export function createCollection(library: Library, wanted: NewCollection, actor?
 /** Puts collections that stand beside each other into the order in which they are given. */
 export function arrangeCollections(library: Library, ids: readonly unknown[], actor?: EventActor): void {
   const place = library.db.prepare("UPDATE collections SET sortOrder = ? WHERE id = ?");
-  library.db.transaction(() => {
-    for (const [position, id] of ids.entries()) place.run(position, id);
-  })();
+  library.db
+    .transaction(() => {
+      for (const [position, id] of ids.entries()) place.run(position, id);
+    })
+    .immediate();
   recordAssetChange(library, {
     actor,
     resource: "collections",

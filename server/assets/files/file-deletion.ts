@@ -22,13 +22,15 @@ export function deleteFile(
 ): void {
   const { id, modelId, name, localName } = file;
   const place = deleteDisk ? findPlace(library, file) : null;
-  const isUnused = library.db.transaction(() => {
-    dropEntry(library, file);
-    passOnVersions(library.db, file);
-    library.db.prepare("DELETE FROM model_files WHERE id = ?").run(id);
-    refreshFileFields(library.db, modelId);
-    return place !== null && findPlaceUsers(library, [place])(place).size === 0;
-  })();
+  const isUnused = library.db
+    .transaction(() => {
+      dropEntry(library, file);
+      passOnVersions(library.db, file);
+      library.db.prepare("DELETE FROM model_files WHERE id = ?").run(id);
+      refreshFileFields(library.db, modelId);
+      return place !== null && findPlaceUsers(library, [place])(place).size === 0;
+    })
+    .immediate();
   // The file goes last: one that nobody lists does less harm than an asset that lists a missing one.
   if (place && isUnused) removeIfPossible(place);
   recordAssetChange(library, {

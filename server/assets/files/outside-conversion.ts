@@ -83,6 +83,6 @@ function addOutput(
     const entry: AssetFileEntry = { name: localName, localName, size: statSync(output).size, downloaded: true };
     db.prepare("UPDATE models SET files = ? WHERE id = ?").run(JSON.stringify([...asset.files, entry]), id);
     syncModelFile(id, { ...entry, localName: rowLocalName }, actorId);
-  })();
+  }).immediate();
   return rowLocalName;
 }

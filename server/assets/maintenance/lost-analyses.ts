@@ -23,7 +23,7 @@ export function findLostAnalyses({ db, DIRS }: { db: Database; DIRS: { downloads
     queueable: withFile.length,
     queue: db.transaction(() => {
       for (const asset of withFile) queueAnalysis(asset);
-    }),
+    }).immediate,
   };
 
   function queueAnalysis({ id, localName, assetType, ...asset }: PendingAsset): void {

@@ -37,5 +37,5 @@ export function trashUnfinishedDownloads(
       });
     }
   });
-  trashAll();
+  trashAll.immediate();
 }

@@ -7,9 +7,9 @@ const USUAL_NAME = "套件";
 export function groupIntoKit(db: Database, ids: readonly unknown[], name?: string) {
   const groupId = randomUUID();
   const join = db.prepare("UPDATE models SET groupId = ?, groupName = ? WHERE id = ?");
-  const affected = db.transaction(() =>
-    ids.reduce<number>((sum, id) => sum + join.run(groupId, name || USUAL_NAME, id).changes, 0),
-  )();
+  const affected = db
+    .transaction(() => ids.reduce<number>((sum, id) => sum + join.run(groupId, name || USUAL_NAME, id).changes, 0))
+    .immediate();
   return { groupId, affected };
 }
 

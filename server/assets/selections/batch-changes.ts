@@ -101,9 +101,9 @@ function purgeAssets(library: Library, assetIds: readonly string[]): number {
 }
 
 function moveAssets({ db }: Library, assetIds: readonly string[], { collectionId }: BatchRequest): number {
-  return db.transaction(() =>
-    assetIds.reduce((count, id) => count + movePrimaryCollection(db, id, collectionId ?? null), 0),
-  )();
+  return db
+    .transaction(() => assetIds.reduce((count, id) => count + movePrimaryCollection(db, id, collectionId ?? null), 0))
+    .immediate();
 }
 
 function editAssets({ db, syncModelTags }: Library, assetIds: readonly string[], request: BatchRequest): number {
@@ -126,7 +126,7 @@ function editAssets({ db, syncModelTags }: Library, assetIds: readonly string[],
       writeAsset.run({ id, tags: JSON.stringify(tags), notes, rating, setsLabel, colorLabel });
       syncModelTags(id, tags);
     }
-  })();
+  }).immediate();
   return assetIds.length;
 }
 

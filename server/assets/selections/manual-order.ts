@@ -6,5 +6,5 @@ export function arrangeAssets(db: Database, ids: readonly unknown[]): void {
   const place = db.prepare("UPDATE models SET sortOrder = @position WHERE id = @id AND sortOrder IS NOT @position");
   db.transaction(() => {
     for (const [position, id] of ids.entries()) place.run({ position, id });
-  })();
+  }).immediate();
 }

@@ -49,7 +49,7 @@ export async function runSentinelScan(services: ReanchorServices, signal?: Abort
     db.transaction(() => {
       writePlace.run({ id, folder, files, metaSourceMap: noteFoundFolder(asset.metaSourceMap) });
       moveFileRows(services, asset, place);
-    })();
+    }).immediate();
     for (const path of place.paths) addFileUser(users, path, id);
     reanchored++;
     emitEvent("model.reanchored", "system", "reanchor", { id, name, newPath, method: "hash_match" });

@@ -105,5 +105,5 @@ function deleteRows(db: Database, id: string): void {
     db.prepare("DELETE FROM model_tags WHERE modelId = ?").run(id);
     db.prepare("DELETE FROM model_collections WHERE modelId = ?").run(id);
     db.prepare("DELETE FROM asset_edges WHERE source_asset_id = @id OR target_asset_id = @id").run({ id });
-  })();
+  }).immediate();
 }

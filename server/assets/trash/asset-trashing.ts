@@ -11,12 +11,14 @@ export function trashAsset(
   actor?: EventActor,
 ): void {
   const { id, name } = asset;
-  library.db.transaction(() => {
-    library.db
-      .prepare("UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1 WHERE id = ?")
-      .run(new Date().toISOString(), id);
-    cancelPendingJobs(library.db, id);
-  })();
+  library.db
+    .transaction(() => {
+      library.db
+        .prepare("UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1 WHERE id = ?")
+        .run(new Date().toISOString(), id);
+      cancelPendingJobs(library.db, id);
+    })
+    .immediate();
   recordAssetChange(library, {
     actor,
     id,

@@ -98,5 +98,5 @@ function removeStrayRows(db: Database): void {
       DELETE FROM asset_edges
       WHERE source_asset_id NOT IN (SELECT id FROM models) OR target_asset_id NOT IN (SELECT id FROM models);
     `);
-  })();
+  }).immediate();
 }

@@ -37,6 +37,6 @@ export function revertToFile(
   db.transaction(() => {
     makeNoneCurrent(db, modelId, versionOf ?? id);
     db.prepare("UPDATE model_files SET isCurrentVer = 1, versionNote = 'revert' WHERE id = ?").run(id);
-  })();
+  }).immediate();
   emitEvent("model.updated", actor, null, { id: modelId, fields: ["files"], source: "revert" });
 }

@@ -94,7 +94,7 @@ export function restoreFileVersion(library: Library, fileId: string, version: Mo
   db.transaction(() => {
     makeNoneCurrent(db, modelId, fileId);
     db.prepare("UPDATE model_files SET isCurrentVer = 1 WHERE id = ?").run(id);
-  })();
+  }).immediate();
   recordAssetChange(library, {
     actor,
     resource: "model_files",

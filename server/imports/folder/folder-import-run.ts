@@ -83,7 +83,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
       run.report(result, results.length);
       reportJob(db, taskId, job.progress);
     });
-    attempt(writeProgress);
+    attempt(writeProgress.immediate);
     events.reportProgress(name, job.progress);
   }
 

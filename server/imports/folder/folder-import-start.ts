@@ -161,7 +161,7 @@ function record(
     const taskId = addFolderImportTask(db, { folderPath, mode, storageMode, jobId, plan, unitCount });
     return { plan, collection, taskId };
   });
-  return write();
+  return write.immediate();
 }
 
 function toIgnoredResult(unit: IgnoredUnit, index: number): FolderUnitResult {

@@ -53,7 +53,7 @@ export async function importFolderUnit(context: UnitImportContext, unit: FolderU
   async function addInPlace(): Promise<UnitFiles> {
     const found = await indexUnitFiles(unit, passCheckPoint);
     await passCheckPoint();
-    library.db.transaction(() => addRows(found))();
+    library.db.transaction(() => addRows(found)).immediate();
     return found;
   }
 
@@ -134,7 +134,7 @@ function announceAsset(
   };
   try {
     // Together: each row by itself would wait for the disk, and there may be thousands of units.
-    db.transaction(() => recordAssetChange(library, change))();
+    db.transaction(() => recordAssetChange(library, change)).immediate();
   } catch (error) {
     console.warn("[Import] The new asset could not be announced:", (error as Error).message);
   }

@@ -101,7 +101,7 @@ function orderCoverAndAnalysis(library: UploadLibrary, modelId: string, entries:
     // Each by itself would wait for the disk, and there may be a hundred.
     db.transaction(() => {
       for (const file of files) enqueueAnalysis({ db, modelId, ...file });
-    })();
+    }).immediate();
   } catch (error) {
     console.warn("[upload] The analysis could not be queued:", (error as Error).message);
   }

@@ -20,6 +20,8 @@ export interface Tessellation {
 /** In the model's own unit of length, and radians: good enough to look at, not to make something from. */
 const LINEAR_DEFLECTION = 0.1;
 const ANGULAR_DEFLECTION = 0.5;
+/** Of a shape's diagonal, for what is larger than a metre: a house as fine as a screw would take minutes. */
+const RELATIVE_DEFLECTION = 1 / 10_000;
 
 export function tessellateStep(bytes: Uint8Array): Promise<Tessellation> {
   return tessellate(bytes, "step", (oc, path, keep) =>
@@ -51,14 +53,18 @@ function tessellate(bytes: Uint8Array, ending: string, read: ReadShape, budget =
       return object;
     };
     oc.FS.writeFile(path, bytes);
-    const shape = keep(read(oc, path, keep));
-    const health = checkShapeHealth(oc, shape);
-    keep(new oc.BRepMesh_IncrementalMesh_2(shape, LINEAR_DEFLECTION, false, ANGULAR_DEFLECTION, false));
-    const parts = shapeToParts(oc, shape, budget);
-    // A failure costs the whole runtime, with everything in it.
-    oc.FS.unlink(path);
-    for (const object of kept.reverse()) object.delete();
-    return { parts, health };
+    try {
+      const shape = keep(read(oc, path, keep));
+      const health = checkShapeHealth(oc, shape);
+      const deflection = Math.max(LINEAR_DEFLECTION, diagonalOf(oc, shape) * RELATIVE_DEFLECTION);
+      keep(new oc.BRepMesh_IncrementalMesh_2(shape, deflection, false, ANGULAR_DEFLECTION, false));
+      const parts = shapeToParts(oc, shape, budget);
+      // After a failure nothing of them is left in the runtime's memory.
+      for (const object of kept.reverse()) object.delete();
+      return { parts, health };
+    } finally {
+      oc.FS.unlink(path);
+    }
   });
 }
 
@@ -84,6 +90,14 @@ function readBrep(oc: OpenCascade, path: string, keep: Keep): Shape {
   const isRead = oc.BRepTools.Read_2(shape, path, keep(new oc.BRep_Builder()), progress);
   if (!isRead || shape.IsNull()) throw new Error("BRep file could not be read");
   return shape;
+}
+
+function diagonalOf(oc: OpenCascade, shape: Shape): number {
+  const box = new oc.Bnd_Box_1();
+  oc.BRepBndLib.Add(shape, box, false);
+  const diagonal = Math.sqrt(box.SquareExtent());
+  box.delete();
+  return diagonal;
 }
 
 function shapeToParts(oc: OpenCascade, shape: Shape, budget: MeshBudget): PackedMeshPart[] {

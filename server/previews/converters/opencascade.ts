@@ -48,7 +48,16 @@ type Enumeration<Name extends string> = Readonly<Record<Name, { value: number }>
 
 /** What is used here of OpenCASCADE. A number at the end of a name tells its overloads apart. */
 export interface OpenCascade {
-  FS: { writeFile(path: string, content: Uint8Array): void; unlink(path: string): void };
+  FS: {
+    writeFile(path: string, content: Uint8Array): void;
+    unlink(path: string): void;
+    streams: ({ fd: number } | null)[];
+    close(stream: { fd: number }): void;
+  };
+  /** All of its memory, which can grow but not shrink. */
+  HEAPU8: Uint8Array;
+  stackSave(): number;
+  stackRestore(top: number): void;
   STEPControl_Reader_1: new () => ModelReader;
   IGESControl_Reader_1: new () => ModelReader;
   IFSelect_ReturnStatus: Enumeration<"IFSelect_RetDone">;
@@ -56,6 +65,8 @@ export interface OpenCascade {
   BRep_Builder: new () => Native;
   Handle_Message_ProgressIndicator_1: new () => Native;
   BRepTools: { Read_2(shape: Shape, path: string, builder: Native, progress: Native): boolean };
+  Bnd_Box_1: new () => Native & { SquareExtent(): number };
+  BRepBndLib: { Add(shape: Shape, box: Native, useTriangulation: boolean): void };
   BRepCheck_Analyzer: new (shape: Shape, withGeometry: boolean) => Native & { IsValid_2(): boolean };
   ShapeFix_Shape_2: new (shape: Shape) => Native & { Perform(progress: Native): boolean; Shape(): Shape };
   BRepMesh_IncrementalMesh_2: new (
@@ -79,25 +90,45 @@ type StartRuntime = (options: {
   printErr(text: string): void;
 }) => Promise<OpenCascade>;
 
-let runtime: Promise<OpenCascade> | undefined;
+interface Runtime {
+  oc: OpenCascade;
+  /** Makes it as it was when it had just started. */
+  reset(): void;
+}
+
+/** Memory that has grown further is given back, by starting anew. */
+const MAX_KEPT_BYTES = 512 * 1024 * 1024;
+
+let runtime: Promise<Runtime> | undefined;
 
 /**
- * Does something with OpenCASCADE, which takes seconds and much memory to start and is kept. A failure may leave its
- * memory in disorder, so the next file gets a fresh one.
+ * Does something with OpenCASCADE, which takes seconds and much memory to start and is kept. A failure leaves its memory
+ * in disorder, so the next file gets the memory of the start.
  */
 export async function withOpenCascade<Result>(use: (oc: OpenCascade) => Result): Promise<Result> {
-  const oc = await getOCCT();
+  runtime ??= startRuntime().then(rememberStart);
+  const { oc, reset } = await runtime;
   try {
     return use(oc);
   } catch (error) {
-    runtime = undefined;
+    if (oc.HEAPU8.length > MAX_KEPT_BYTES) runtime = undefined;
+    else reset();
     throw toError(error);
   }
 }
 
-function getOCCT(): Promise<OpenCascade> {
-  runtime ??= startRuntime();
-  return runtime;
+function rememberStart(oc: OpenCascade): Runtime {
+  const memory = oc.HEAPU8.slice();
+  const stackTop = oc.stackSave();
+  const openFiles = oc.FS.streams.length;
+  return { oc, reset };
+
+  function reset(): void {
+    oc.HEAPU8.set(memory);
+    oc.HEAPU8.fill(0, memory.length);
+    oc.stackRestore(stackTop);
+    for (const file of oc.FS.streams.slice(openFiles)) if (file) oc.FS.close(file);
+  }
 }
 
 /**

@@ -33,6 +33,7 @@ const folders = [
   { query: "?folder=dragon", opens: "dragon" },
   { query: "?folder=dragon&file=a.stl", opens: "dragon" },
   { query: "?folder=unknown", opens: "" },
+  { query: "?folder=dragon/a.stl", opens: "" },
   { query: "?file=..", opens: "" },
 ];
 for (const { query, opens } of folders) {

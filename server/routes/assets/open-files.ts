@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { statSync } from "node:fs";
 import type { Express } from "express";
 import { openWithSystem, showInFileManager } from "../../core/outside-programs.ts";
 import { findOwnFile } from "../../files/asset-files.ts";
@@ -8,6 +8,8 @@ import { bodyText } from "../body-values.ts";
 import { queryText } from "../query-values.ts";
 
 type Context = Pick<RouteContext, "DIRS" | "localOnly" | "csrfGuard">;
+
+const isFolder = (path: string) => statSync(path, { throwIfNoEntry: false })?.isDirectory() === true;
 
 /** Opens files and folders of the library in the user's own programs. */
 export function registerOpenFileRoutes(app: Express, { DIRS, localOnly, csrfGuard }: Context): void {
@@ -43,11 +45,11 @@ export function registerOpenFileRoutes(app: Express, { DIRS, localOnly, csrfGuar
     res.json({ success: true });
   });
 
-  function show(folder?: string, file?: string): Promise<void> {
+  async function show(folder?: string, file?: string): Promise<void> {
     const found = folder && file && findOwnFile(DIRS, { folder }, { localName: file, downloaded: true });
     if (found) return showInFileManager(found);
     const path = pathInDownloads(folder);
-    return openWithSystem(path && existsSync(path) ? path : DIRS.downloads);
+    return openWithSystem(path && isFolder(path) ? path : DIRS.downloads);
   }
 
   /** Null when a name leads out of the downloads folder, or a file's name out of its folder. */

@@ -67,8 +67,10 @@ test("solids become meshes, with a word about their health", SOLIDS, async () =>
   });
 });
 
-test("solids that can't be read are refused, and the next ones are shown", SOLIDS, async () => {
-  const { ask, put } = await serveLibrary();
+test("solids that can't be read are refused, and the next ones are shown as ever", SOLIDS, async () => {
+  const { ask, askForMeshes, put } = await serveLibrary();
+  put("before.step", solid("triangle.step"));
+  const mesh = await askForMeshes("cad-mesh", "before.step");
   put("junk.step", "junk");
   put(
     "damaged.fcstd",
@@ -88,8 +90,22 @@ test("solids that can't be read are refused, and the next ones are shown", SOLID
     const answer = await ask("cad-mesh", path);
     expect([path, answer.status, await answer.json()]).toEqual([path, status, { error }]);
   }
-  put("a.step", solid("triangle.step"));
-  expect((await ask("cad-mesh", "a.step")).status).toBe(200);
+  // Each upsets the reader's memory. Had it to start anew for each, the time would run out.
+  const upsetting = solid("triangle.step").toString().replaceAll("PLANE", "LINE");
+  for (let number = 0; number < 40; number++) {
+    put(`${number}.step`, upsetting);
+    expect((await ask("cad-mesh", `${number}.step`)).status).toBe(500);
+  }
+  put("after.step", solid("triangle.step"));
+  expect(await askForMeshes("cad-mesh", "after.step")).toEqual(mesh);
+});
+
+test("what is larger than a metre is drawn less finely", SOLIDS, async () => {
+  const { askForMeshes, put } = await serveLibrary();
+  put("a.fcstd", zip({ "a.brp": solid("sphere-of-ten-metres.brep") }));
+  const [sphere] = (await askForMeshes("cad-mesh", "a.fcstd")).parts;
+  expect(volumeOf(sphere!) / ((4 / 3) * Math.PI * 5000 ** 3)).toBeCloseTo(1, 2);
+  expect(Buffer.from(sphere!.idx, "base64").length / 12).toBeLessThan(50_000);
 });
 
 test("a Rhino file shows its meshes, and its blocks where they are placed", async () => {
