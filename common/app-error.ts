@@ -6,7 +6,7 @@ export const ERROR_CONTRACT_V1 = "plivora.error.v1";
 const HIDDEN_MESSAGE = "Internal server error";
 
 interface AppErrorOptions {
-  code?: string;
+  code?: string | null;
   message?: string;
   status?: number;
   details?: unknown;

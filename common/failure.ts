@@ -1,7 +1,7 @@
 /** What the answer says beside its message. */
 interface FailureMembers {
-  /** By which callers tell this failure from others. */
-  code?: string;
+  /** By which callers tell this failure from others; null where an answer has the member in any case. */
+  code?: string | null;
   detail?: unknown;
   [member: string]: unknown;
 }
@@ -16,7 +16,7 @@ interface FailureMembers {
 export class Failure extends Error {
   readonly statusCode: number;
   readonly members: FailureMembers;
-  readonly code?: string;
+  readonly code?: string | null;
   readonly detail?: unknown;
 
   constructor(statusCode: number, message: string, members: FailureMembers = {}) {

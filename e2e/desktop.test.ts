@@ -8,6 +8,7 @@ import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../testing/folders.ts";
 import { openTestKeyring } from "../testing/keyring.ts";
+import { writePlugin } from "../testing/plugin-package.ts";
 import { openTestScreen } from "../testing/screen.ts";
 import { findFreePort } from "./plivora.ts";
 
@@ -25,11 +26,11 @@ function launch(port: number, userData: string) {
   const child = spawn(process.execPath, ["e2e/desktop-program.mjs", String(port), userData], {
     // a start removes staging folders, which may be another program's in the usual place
     env: { ...env, PATH: `${dialogs}:${env.PATH}`, TMPDIR: userData },
-    stdio: ["ignore", "pipe", "pipe"],
+    stdio: ["ignore", "pipe", "pipe", "ipc"],
   });
-  const lines = createInterface({ input: child.stdout });
+  const lines = createInterface({ input: child.stdout! });
   const isStarted = new Promise<void>((resolve) => lines.on("line", (line) => line === "started" && resolve()));
-  const ended = Promise.all([once(child, "exit"), text(child.stderr)]).then(([[exitCode], errors]) => ({
+  const ended = Promise.all([once(child, "exit"), text(child.stderr!)]).then(([[exitCode], errors]) => ({
     exitCode,
     errors,
   }));
@@ -79,6 +80,28 @@ test("a key that is saved outlives a restart, and stands in no file", async () =
   const second = await launchWindow(port, userData);
   expect(await settings()).toMatchObject({ mcpApiKeySet: true });
   await killWindow(second, userData);
+});
+
+test("a plug-in's tool runs in the window's page for a caller from outside, and a forged answer counts for nothing", async () => {
+  const [userData, port] = [createTestFolder(), await findFreePort()];
+  writePlugin(join(userData, "renderer-plugins/tidier"));
+  const program = await launchWindow(port, userData);
+  const ask = async (method: string, path: string, body: object) => {
+    const headers = { "X-Local-Token": "token", "Content-Type": "application/json" };
+    return (await fetch(`http://127.0.0.1:${port}${path}`, { method, headers, body: JSON.stringify(body) })).json();
+  };
+  await ask("PUT", "/api/plugin-tools/tidier/sort", { description: "Sorts" });
+  program.send(`desktopBridge.onInvokePluginTool(async ({ callId, toolName, args, nonce }) => {
+    const forged = await desktopBridge.postPluginToolResult(callId, "forged", null, "0".repeat(64));
+    const answer = { toolName, sorted: args.names.sort(), forged };
+    await desktopBridge.postPluginToolResult(callId, answer, null, nonce);
+  })`);
+  await once(program, "message");
+  expect(await ask("POST", "/api/agent/tools/tidier:sort", { names: ["b", "a"] })).toEqual({
+    ok: true,
+    result: { toolName: "tidier:sort", sorted: ["a", "b"], forged: { ok: false } },
+  });
+  await killWindow(program, userData);
 });
 
 test("a port that another program has ends the start with one line", async () => {

@@ -6,6 +6,9 @@ import type { SchedulePreview } from "./assets/asset-pipeline.ts";
 import type { AssetServices } from "./assets/asset-services.ts";
 import type { RecordPluginAssetWrite } from "./assets/asset-write-audit.ts";
 import type { AssetTypesService } from "./assets/types/asset-types-service.ts";
+import type { PolicyEngine } from "./assistant/policy-engine.ts";
+import type { ToolGateway } from "./assistant/tool-gateway.ts";
+import type { BuiltinTools } from "./assistant/tools/builtin-tools.ts";
 import type { Backups } from "./core/backups.ts";
 import type { Settings } from "./core/config.ts";
 import type { EmitEvent, EventBus } from "./core/event-bus.ts";
@@ -35,7 +38,7 @@ import type { WorkerEnrollmentService } from "./tasks/worker-enrollment-service.
  * The services that routes share; one instance of each lives as long as the server. A family of routes names those it
  * uses: `registerTrashRoutes(app, { db, DIRS }: Pick<RouteContext, "db" | "DIRS">)`.
  */
-export interface RouteContext extends AssetServices, OutboundHttp {
+export interface RouteContext extends AssetServices, OutboundHttp, AssistantServices {
   db: Database;
   DIRS: ManagedFolders;
   DATA_DIR: string;
@@ -88,4 +91,11 @@ export interface RouteContext extends AssetServices, OutboundHttp {
   capabilityRuntime: CapabilityRuntime;
   workerCredentialService: WorkerCredentialService;
   workerEnrollmentService: WorkerEnrollmentService;
+}
+
+/** What the assistant works with; it is made from all the others. */
+export interface AssistantServices {
+  BUILTIN_TOOLS: BuiltinTools;
+  policyEngine: PolicyEngine;
+  toolGateway: ToolGateway;
 }

@@ -15,6 +15,10 @@ import { initReanchorEngine } from "./assets/sources/reanchor-engine.ts";
 import { finishPurges } from "./assets/trash/asset-purge.ts";
 import { createAssetTypesService } from "./assets/types/asset-types-service.ts";
 import { removeUnfinishedAssets } from "./assets/unfinished-assets.ts";
+import { PolicyEngine } from "./assistant/policy-engine.ts";
+import { createToolGateway } from "./assistant/tool-gateway.ts";
+import { createBuiltinTools } from "./assistant/tools/builtin-tools.ts";
+import type { GetMainWindow } from "./assistant/window-tools.ts";
 import { createBackups } from "./core/backups.ts";
 import { createConfigStore } from "./core/config.ts";
 import { claimDataFolder } from "./core/data-folder-claim.ts";
@@ -48,7 +52,7 @@ import { createPluginSecurity } from "./plugins/plugin-security.ts";
 import { createSignatureReader } from "./plugins/plugin-signature-status.ts";
 import { readTrustedPluginKeys } from "./plugins/trusted-keys.ts";
 import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
-import type { RouteContext } from "./route-context.ts";
+import type { AssistantServices, RouteContext } from "./route-context.ts";
 import { registerRuntimeIdentityRoute } from "./routes/core/runtime-identity.ts";
 import { registerMedia, registerPage } from "./routes/core/static-files.ts";
 import { registerFinalAnswers } from "./routes/final-answers.ts";
@@ -65,6 +69,8 @@ import { createWatermarkWorker } from "./workers/watermark-worker.ts";
 declare global {
   /** How the desktop shell pairs browsers with its launch. No request can reach it. */
   var __qvDesktopBrowserSessions: DesktopBrowserSessions | undefined;
+  /** The main window of the desktop shell, in whose page the tools of plug-ins run. */
+  var __qvGetMainWindow: GetMainWindow | undefined;
   /** Asks the user of the desktop window whether the code of a plug-in may run. Only true counts as a yes. */
   var __qvConfirmPluginRuntime: ((plugin: PluginRuntimeRecord) => Promise<unknown>) | undefined;
 }
@@ -213,7 +219,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
   const { plugins } = pluginServices;
   const isPluginReleaseAllowed = (pluginId: string) => isPluginEnabled({ db, plugins }, pluginId);
   const workerCredentialService = createWorkerCredentialService({ db });
-  return {
+  const shared: Omit<RouteContext, keyof AssistantServices> = {
     db,
     DIRS,
     DATA_DIR,
@@ -249,6 +255,16 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     workerCredentialService,
     workerEnrollmentService: createWorkerEnrollmentService({ db, emitEvent, workerCredentialService }),
   };
+  return { ...shared, ...createAssistantServices(shared) };
+}
+
+function createAssistantServices(shared: Omit<RouteContext, keyof AssistantServices>): AssistantServices {
+  // Tools of the rooms above the assistant's own join these here.
+  const BUILTIN_TOOLS = new Map(Object.entries({ ...createBuiltinTools(shared) }));
+  const policyEngine = new PolicyEngine(shared.db);
+  const getMainWindow = () => globalThis.__qvGetMainWindow?.() ?? null;
+  const toolGateway = createToolGateway({ ...shared, BUILTIN_TOOLS, policyEngine, getMainWindow });
+  return { BUILTIN_TOOLS, policyEngine, toolGateway };
 }
 
 function createPluginServices(

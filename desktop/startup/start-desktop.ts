@@ -16,6 +16,7 @@ import { createMainWindow } from "../main-window.ts";
 import { createMessageBridge } from "../message-bridge.ts";
 import { createMessages } from "../messages.ts";
 import { createPluginConfirmation } from "../plugin-confirmation.ts";
+import { setupPluginIPC } from "../plugin-tools.ts";
 import { setupFileDrags } from "../slicers/file-drags.ts";
 import { setupFileMenu } from "../slicers/file-menu.ts";
 import { setupSlicerIPC } from "../slicers/slicers.ts";
@@ -41,6 +42,7 @@ const SETUPS: readonly ((context: DesktopContext) => void)[] = [
   setupFileDrags,
   setupFolderPickers,
   setupLocalFileImportIPC,
+  setupPluginIPC,
 ];
 
 /**
@@ -146,6 +148,7 @@ export async function startDesktop({
       mt,
     };
     for (const setUp of SETUPS) setUp(context);
+    globalThis.__qvGetMainWindow = window.current;
     globalThis.__qvConfirmPluginRuntime = createPluginConfirmation(context);
     return { mainWindow: window, startWatching: setupWatchFolderIPC(context) };
   }

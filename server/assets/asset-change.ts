@@ -16,7 +16,7 @@ export interface ChangeServices {
 export interface AssetChange {
   actor?: EventActor;
   /** What kind of record was changed; an asset unless told otherwise. */
-  resource?: "models" | "collections" | "model_files";
+  resource?: "models" | "collections" | "model_files" | "asset_edges";
   id?: string;
   before?: unknown;
   after?: unknown;

@@ -17,6 +17,7 @@ interface AssetRequest extends GivenCover {
   /** A file that is only noted here, and downloaded when somebody wants it. */
   fileUrl?: string;
   tags: string[];
+  notes?: string;
 }
 
 interface Library extends ChangeServices, CoverServices, Pick<AssetServices, "insertAsset"> {
@@ -53,7 +54,7 @@ export async function createAsset(library: Library, request: AssetRequest, actor
 
 /** The asset as the answer tells of it. */
 function describeAsset(
-  { name, tags, source, sourceUrl, modelId }: AssetRequest,
+  { name, tags, notes = "", source, sourceUrl, modelId }: AssetRequest,
   { id, code, cover, files }: { id: string; code: string; cover: string | null; files: AssetFileEntry[] },
 ) {
   return {
@@ -74,7 +75,7 @@ function describeAsset(
     version: 1,
     rating: 0,
     printCount: 0,
-    notes: "",
+    notes,
     status: 2,
     deleted: false,
     versions: [],

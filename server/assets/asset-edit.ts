@@ -2,26 +2,44 @@ import type { Database } from "better-sqlite3";
 import type { ModelPatch } from "../../common/asset-contracts.ts";
 import type { EventActor } from "../../common/asset-events.ts";
 import type { ThinAssetRecord } from "../db/asset-record.ts";
+import { moveMembership } from "../db/collection-membership.ts";
 import { type ChangeServices, recordAssetChange } from "./asset-change.ts";
 import type { AssetServices } from "./asset-services.ts";
 
-type Library = ChangeServices & Pick<AssetServices, "getModelById" | "syncModelTags"> & { db: Database };
+interface FieldServices extends Pick<AssetServices, "syncModelTags"> {
+  db: Database;
+}
 
-/** Changes the fields of a patch, and answers the asset as it is then; an empty patch leaves no trace. */
+type Library = ChangeServices & FieldServices & Pick<AssetServices, "getModelById">;
+
+/** The fields bear the names of their columns. */
+interface AssetFields extends ModelPatch {
+  deleted?: boolean;
+  deletedAt?: string | null;
+}
+
+/**
+ * Changes the fields of a patch, and answers the asset as it is then; an empty patch leaves no trace. Whoever moves an
+ * asset to another collection takes it out of all others, too, unless it `keepsOtherCollections`.
+ */
 export function editAsset(
   library: Library,
   before: ThinAssetRecord,
   patch: ModelPatch,
   actor?: EventActor,
+  { keepsOtherCollections = false } = {},
 ): ThinAssetRecord {
   const { id } = before;
+  const { collectionId } = patch;
   const fields = Object.keys(patch);
   if (fields.length === 0) return before;
   library.db
     .transaction(() => {
-      writeFields(library.db, id, patch);
-      if (patch.tags) library.syncModelTags(id, patch.tags);
-      if (patch.collectionId !== undefined) replaceMemberships(library.db, id, patch.collectionId);
+      writeAssetFields(library, before, patch);
+      if (collectionId === undefined || keepsOtherCollections) return;
+      library.db
+        .prepare("DELETE FROM model_collections WHERE modelId = ? AND collectionId IS NOT ?")
+        .run(id, collectionId);
     })
     .immediate();
   const after = library.getModelById(id)!;
@@ -39,21 +57,23 @@ export function editAsset(
   return after;
 }
 
-/** The fields bear the names of their columns. */
-function writeFields(db: Database, id: string, patch: ModelPatch): void {
-  const values: Record<string, unknown> = { ...patch };
-  if (patch.tags) values.tags = JSON.stringify(patch.tags);
-  if (patch.isFavorite !== undefined) values.isFavorite = patch.isFavorite ? 1 : 0;
-  const assignments = Object.keys(values).map((field) => `${field} = @${field}`);
-  db.prepare(`UPDATE models SET ${assignments.join(", ")}, version = version + 1 WHERE id = @id`).run({
-    ...values,
-    id,
+/** Writes fields of an asset and what mirrors them, as one change of the asset. Whom that concerns is told by the caller. */
+export function writeAssetFields(
+  { db, syncModelTags }: FieldServices,
+  { id, collectionId }: Pick<ThinAssetRecord, "id" | "collectionId">,
+  fields: AssetFields,
+): void {
+  const assignments = Object.keys(fields).map((field) => `${field} = @${field}`);
+  const write = db.prepare(`UPDATE models SET ${assignments.join(", ")}, version = version + 1 WHERE id = @id`);
+  const writeAll = db.transaction(() => {
+    write.run({ ...Object.fromEntries(Object.entries(fields).map(toColumn)), id });
+    if (fields.tags) syncModelTags(id, fields.tags);
+    if (fields.collectionId !== undefined) moveMembership(db, id, { from: collectionId, to: fields.collectionId });
   });
+  writeAll.immediate();
 }
 
-function replaceMemberships(db: Database, id: string, collectionId: string | null): void {
-  db.prepare("DELETE FROM model_collections WHERE modelId = ?").run(id);
-  if (collectionId) {
-    db.prepare("INSERT INTO model_collections (modelId, collectionId) VALUES (?, ?)").run(id, collectionId);
-  }
+function toColumn([field, value]: [string, unknown]): [string, unknown] {
+  if (Array.isArray(value)) return [field, JSON.stringify(value)];
+  return [field, typeof value === "boolean" ? Number(value) : value];
 }

@@ -53,21 +53,23 @@ export function createPreviewScheduler(runPreviewPipeline: RunPreviewPipeline): 
   }
 }
 
-/** Queues the analysis of a file. Never throws. */
-export function enqueueAnalysis(request: AnalysisRequest): void {
+/** Queues the analysis of a file, and answers the id of its job; null when that fails. Never throws. */
+export function enqueueAnalysis(request: AnalysisRequest): number | null {
   try {
-    addAnalysisJob(request);
+    const jobId = addAnalysisJob(request);
     setStatus(request.db, "analysis_status", request.modelId, "pending");
+    return jobId;
   } catch (error) {
     console.warn("[AssetPipeline] enqueueAnalysis failed:", (error as Error).message);
+    return null;
   }
 }
 
-export function addAnalysisJob({ db, modelId, filePath, ...known }: AnalysisRequest): void {
+export function addAnalysisJob({ db, modelId, filePath, ...known }: AnalysisRequest): number {
   const filename = known.filename || filePath || "";
   const mimeType = known.mimeType || fileToMime(basename(filename));
   const assetType = known.assetType || fileToType(basename(filename));
-  addJob(db, { type: "analyze_asset", modelId, payload: { modelId, filePath, filename, mimeType, assetType } });
+  return addJob(db, { type: "analyze_asset", modelId, payload: { modelId, filePath, filename, mimeType, assetType } });
 }
 
 export function setStatus(

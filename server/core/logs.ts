@@ -80,7 +80,13 @@ export function listAuditLog(db: Database, wanted: { resource?: string; resource
       LIMIT :limit
     `)
     .all(wanted);
-  return rows.map((row) => ({ ...row, before: fromJson(row.before), after: fromJson(row.after) }));
+  return rows.map(toEntry);
+}
+
+/** One row of the audit trail, with `before` and `after` as records; undefined when there is none of that id. */
+export function findAuditEntry(db: Database, id: string) {
+  const row = db.prepare<[string], AuditRow>("SELECT * FROM audit_log WHERE id = ?").get(id);
+  return row && toEntry(row);
 }
 
 /** The newest rows of the application log, the oldest of them first; a negative limit takes all. */
@@ -92,6 +98,10 @@ export function listAppLog(db: Database, wanted: { level?: string; limit: number
     LIMIT :limit
   `);
   return newestFirst.all(wanted).reverse();
+}
+
+function toEntry(row: AuditRow) {
+  return { ...row, before: fromJson(row.before), after: fromJson(row.after) };
 }
 
 function toJson(value: unknown): string | null {

@@ -26,11 +26,18 @@ export function movePrimaryCollection(db: Database, id: string, collectionId: st
     .get(id);
   if (!asset) return 0;
   db.prepare("UPDATE models SET collectionId = ?, version = version + 1 WHERE id = ?").run(collectionId, id);
-  if (asset.collectionId && asset.collectionId !== collectionId) {
-    db.prepare("DELETE FROM model_collections WHERE modelId = ? AND collectionId = ?").run(id, asset.collectionId);
-  }
-  if (collectionId) {
-    db.prepare("INSERT OR IGNORE INTO model_collections (modelId, collectionId) VALUES (?, ?)").run(id, collectionId);
-  }
+  moveMembership(db, id, { from: asset.collectionId, to: collectionId });
   return 1;
+}
+
+/** Has an asset's memberships follow its primary collection. The asset stays in all its other collections. */
+export function moveMembership(
+  db: Database,
+  id: string,
+  { from, to }: { from: string | null; to: string | null },
+): void {
+  if (from && from !== to) {
+    db.prepare("DELETE FROM model_collections WHERE modelId = ? AND collectionId = ?").run(id, from);
+  }
+  if (to) db.prepare("INSERT OR IGNORE INTO model_collections (modelId, collectionId) VALUES (?, ?)").run(id, to);
 }

@@ -24,6 +24,8 @@ import { registerOpenFileRoutes } from "./assets/open-files.ts";
 import { registerPrintLogRoutes } from "./assets/print-log.ts";
 import { registerSourceReferenceRoutes } from "./assets/source-references.ts";
 import { registerTrashRoutes } from "./assets/trash.ts";
+import { registerAgentToolRoutes } from "./assistant/agent-tools.ts";
+import { registerAgentUndoRoute } from "./assistant/agent-undo.ts";
 import { registerMcpRoutes } from "./assistant/mcp.ts";
 import { registerAppInfoRoute } from "./core/app-info.ts";
 import { registerAuditLogRoutes } from "./core/audit-log.ts";
@@ -144,6 +146,9 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerPluginNetworkRoutes,
   registerPluginAssetMetadataRoutes,
   registerPluginToolRoutes,
+  // the assistant
+  registerAgentUndoRoute,
+  registerAgentToolRoutes,
 ];
 
 export function registerRoutes(app: Express, ctx: RouteContext): void {

@@ -46,6 +46,11 @@ export function listCollections(db: Database) {
     .map(withParsedRules);
 }
 
+/** Every collection as it is stored. */
+export function listCollectionRows(db: Database): CollectionRow[] {
+  return db.prepare<[], CollectionRow>("SELECT * FROM collections ORDER BY name").all();
+}
+
 export function findCollection(db: Database, id: string): CollectionRow | undefined {
   return db.prepare<[string], CollectionRow>("SELECT * FROM collections WHERE id = ?").get(id);
 }

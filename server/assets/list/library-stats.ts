@@ -23,6 +23,16 @@ export function createLibraryStats(db: Database): () => Promise<LibraryStats> {
   };
 }
 
+/** What the library holds, in short. */
+export function countAssets(db: Database) {
+  return {
+    total: countLive(db, "1"),
+    withFiles: countLive(db, "hasDownloads = 1"),
+    byType: countLiveBy(db, "assetType").map(({ value, cnt }) => ({ assetType: value, n: cnt })),
+    bySource: countLiveBy(db, "source").map(({ value, cnt }) => ({ source: value, n: cnt })),
+  };
+}
+
 async function countAll(db: Database): Promise<LibraryStats> {
   const giveWay = createTurnTaking();
   return {
@@ -56,7 +66,10 @@ function countLive(db: Database, condition: string): number {
 }
 
 /** The same for each value of a column, the largest count first. */
-function countLiveBy(db: Database, column: "source" | "collectionId"): { value: string | null; cnt: number }[] {
+function countLiveBy(
+  db: Database,
+  column: "source" | "collectionId" | "assetType",
+): { value: string | null; cnt: number }[] {
   return db
     .prepare<[], { value: string | null; cnt: number }>(`
       SELECT value, SUM(part) AS cnt

@@ -51,6 +51,15 @@ export function createModelList(db: Database): (query: ModelListQuery) => ModelL
   };
 }
 
+/** The assets that a query selects, in its order, without the figures that the list has beside them. */
+export function findModels(
+  db: Database,
+  query: ModelListQuery,
+  range: { limit: number; offset?: number },
+): AssetRecord[] {
+  return readPage(db, readListScopes(db, query).matching, { sort: firstText(query.sort), offset: 0, ...range });
+}
+
 function readPage(
   db: Database,
   { where, params = [] }: Scope,

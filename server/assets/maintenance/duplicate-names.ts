@@ -11,6 +11,21 @@ interface NamedAsset {
 
 const COPY_NUMBER = /\(\d+\)$/;
 
+/** The names that several live assets share, in whatever letters, and how many do. */
+export function listSharedNames(db: Database): { name: string; n: number }[] {
+  // The index alone tells which names occur twice; only their assets are looked up.
+  return db
+    .prepare<[], { name: string; n: number }>(`
+      SELECT name, COUNT(*) AS n FROM models
+      WHERE +deleted = 0 AND name COLLATE NOCASE IN (
+        SELECT name FROM models GROUP BY name COLLATE NOCASE HAVING COUNT(*) > 1
+      )
+      GROUP BY name COLLATE NOCASE
+      HAVING COUNT(*) > 1
+    `)
+    .all();
+}
+
 /** Moves to the trash what has the name of another asset; the one with most in it stays. Answers how many went. */
 export function trashDuplicates(db: Database): Promise<number> {
   const scoreOf = ({ hasCover, fileCount }: NamedAsset) => 2 * hasCover + fileCount;

@@ -4,11 +4,15 @@ import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { cancelPendingJobs } from "../../tasks/job-queue.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 
-/** Moves an asset to the trash. Its files, cover, tags and collections stay, so that a restore finds them. */
+/**
+ * Moves an asset to the trash. Its files, cover, tags and collections stay, so that a restore finds them; with `keepsJobs`
+ * also what waits to be done for it.
+ */
 export function trashAsset(
   library: ChangeServices & { db: Database },
   asset: ThinAssetRecord,
   actor?: EventActor,
+  { keepsJobs = false } = {},
 ): void {
   const { id, name } = asset;
   library.db
@@ -16,7 +20,7 @@ export function trashAsset(
       library.db
         .prepare("UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1 WHERE id = ?")
         .run(new Date().toISOString(), id);
-      cancelPendingJobs(library.db, id);
+      if (!keepsJobs) cancelPendingJobs(library.db, id);
     })
     .immediate();
   recordAssetChange(library, {

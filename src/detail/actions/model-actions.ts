@@ -1,4 +1,5 @@
 import { describeFinding } from "../../library/model-findings.ts";
+import { runAgentTool } from "../../shell/agent-tool.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { errorMessage } from "../../shell/display-values.ts";
@@ -7,7 +8,9 @@ import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import type { Asset, Dimensions } from "../../shell/library-records.ts";
 import { disableDuring } from "../../shell/page-dialog.ts";
+import { subscribeEvents } from "../../shell/sse-bus.ts";
 import { showToast } from "../../shell/toast.ts";
+import { fileExtension, isLocalFile } from "../asset-files.ts";
 import { bindVersionButtons } from "../files/file-list-versions.ts";
 import { type AnalysisResult, renderAnalysisPanel } from "../info/analysis-panel.ts";
 import { detailApp, findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
@@ -82,12 +85,45 @@ export async function analyzeCtxModel(): Promise<void> {
 }
 
 async function analyzeCurrentModel(): Promise<void> {
-  const id = detailApp.getCurrentModelId();
+  const asset = findDetailAsset(detailApp.getCurrentModelId());
   const button = byId<HTMLButtonElement>("analyze-btn");
-  if (!id || !button) return;
+  if (!asset || !button) return;
   button.replaceChildren(icon("hourglass"));
-  await disableDuring(button, () => analyze(id, () => translate("modelActions.analysisComplete")));
+  await disableDuring(button, () =>
+    canMeasureAtOnce(asset)
+      ? analyze(asset.id, () => translate("modelActions.analysisComplete"))
+      : queueAnalysis(asset.id),
+  );
   button.replaceChildren(icon("ruler"));
+}
+
+/** The server measures STL files while it is asked. Everything else waits its turn in the queue. */
+function canMeasureAtOnce({ assetType, files = [] }: Asset): boolean {
+  return (
+    (assetType || "3d_model") === "3d_model" && files.some((file) => isLocalFile(file) && fileExtension(file) === "stl")
+  );
+}
+
+async function queueAnalysis(assetId: string): Promise<void> {
+  const answer = await runAgentTool<{ jobId: number }>("asset.analyze", { assetId, force: true });
+  if (answer.outcome !== "done") {
+    const isFailed = answer.outcome === "failed";
+    const prefix = isFailed ? "modelActions.analysisFailedPrefix" : "modelActions.analysisErrorPrefix";
+    showToast(translate(prefix) + answer.reason, "error");
+    return;
+  }
+  showToast(translate("modelActions.addedToAnalysisQueue"), "success");
+  showWhenEnded(answer.result.jobId);
+  await app.fetchModels();
+  app.renderLibrary();
+}
+
+function showWhenEnded(jobId: number): void {
+  const stop = subscribeEvents(({ type, payload }) => {
+    if (type !== "job.completed" || payload.jobId !== jobId) return;
+    stop();
+    void app.fetchModels();
+  });
 }
 
 async function analyze(

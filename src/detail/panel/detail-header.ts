@@ -8,7 +8,6 @@ import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
-import { fileExtension } from "../asset-files.ts";
 import { detailModuleKind } from "../asset-kind.ts";
 import { findDetailAsset, getPreferredSlicerFile, holdDetailAsset } from "../shown-asset.ts";
 import { canOpenInSlicer, openSlicerPopup } from "../slicer/slicer-popup.ts";
@@ -47,9 +46,7 @@ export function renderFileActions(asset: Asset): void {
   // The server opens no folder outside the library.
   setHidden("open-folder-btn", local.length === 0 && managedFolder(asset) === null);
   setHidden("open-slicer-btn", !canOpenInSlicer(asset));
-  // Other models are analysed by a tool that the assistant brings.
-  const hasStl = local.some((file) => fileExtension(file) === "stl");
-  setHidden("analyze-btn", detailModuleKind(asset) !== "3d_model" || !hasStl);
+  setHidden("analyze-btn", detailModuleKind(asset) !== "3d_model" || local.length === 0);
 }
 
 function renderExportButton(canExport: boolean): void {

@@ -1,0 +1,27 @@
+import { listOf, textOf } from "../../../common/product/loose-values.ts";
+
+/** Types of arguments, in the words of JSON schema. */
+export const TEXT = { type: "string" };
+export const NUMBER = { type: "number" };
+export const BOOLEAN = { type: "boolean" };
+export const LIST = { type: "array" };
+export const TEXTS = { type: "array", items: TEXT };
+export const RECORD = { type: "object" };
+export const oneOf = (values: readonly string[]) => ({ ...TEXT, enum: values });
+
+/** The JSON schema of a tool's arguments. */
+export function schemaOf(properties: Readonly<Record<string, object>>, required: readonly string[] = []): object {
+  return { type: "object", properties, ...(required.length > 0 && { required }) };
+}
+
+/** A list of texts, for which one text may stand alone. */
+export function textsOf(value: unknown): string[] {
+  const list = typeof value === "string" ? [value] : listOf(value);
+  return list.map(textOf).filter(Boolean);
+}
+
+/** The whole number that a value begins with, when it is 1 or more. */
+export function countOf(value: unknown, { usual, most }: { usual: number; most: number }): number {
+  const count = Number.parseInt(String(value), 10);
+  return count >= 1 ? Math.min(count, most) : usual;
+}
