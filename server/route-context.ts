@@ -2,13 +2,16 @@ import type { Database } from "better-sqlite3";
 import type { Request, RequestHandler } from "express";
 import type {} from "./access/request-fields.ts";
 import type { WorkerCredentialService } from "./access/worker-credential-service.ts";
+import type { LanguageModel } from "./ai/llm.ts";
 import type { SchedulePreview } from "./assets/asset-pipeline.ts";
 import type { AssetServices } from "./assets/asset-services.ts";
 import type { RecordPluginAssetWrite } from "./assets/asset-write-audit.ts";
 import type { AssetTypesService } from "./assets/types/asset-types-service.ts";
 import type { PolicyEngine } from "./assistant/policy-engine.ts";
+import type { AssistantMemory } from "./assistant/requests/episodes.ts";
 import type { ToolGateway } from "./assistant/tool-gateway.ts";
 import type { BuiltinTools } from "./assistant/tools/builtin-tools.ts";
+import type { WorkflowEngine } from "./assistant/workflow/workflow-engine.ts";
 import type { Backups } from "./core/backups.ts";
 import type { Settings } from "./core/config.ts";
 import type { EmitEvent, EventBus } from "./core/event-bus.ts";
@@ -98,4 +101,8 @@ export interface AssistantServices {
   BUILTIN_TOOLS: BuiltinTools;
   policyEngine: PolicyEngine;
   toolGateway: ToolGateway;
+  languageModel: LanguageModel;
+  workflowEngine: WorkflowEngine;
+  /** Without it, the assistant remembers nothing. */
+  memorySystem?: AssistantMemory;
 }

@@ -7,6 +7,7 @@ import { createDesktopReadAuth, type DesktopBrowserSessions } from "./access/des
 import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
 import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
 import { createWorkerCredentialService } from "./access/worker-credential-service.ts";
+import { createLanguageModel } from "./ai/llm.ts";
 import { createPreviewScheduler, setStatus } from "./assets/asset-pipeline.ts";
 import { createAssetServices } from "./assets/asset-services.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
@@ -19,6 +20,7 @@ import { PolicyEngine } from "./assistant/policy-engine.ts";
 import { createToolGateway } from "./assistant/tool-gateway.ts";
 import { createBuiltinTools } from "./assistant/tools/builtin-tools.ts";
 import type { GetMainWindow } from "./assistant/window-tools.ts";
+import { WorkflowEngine } from "./assistant/workflow/workflow-engine.ts";
 import { createBackups } from "./core/backups.ts";
 import { createConfigStore } from "./core/config.ts";
 import { claimDataFolder } from "./core/data-folder-claim.ts";
@@ -117,6 +119,7 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
     endInterruptedImports(ctx);
     removeUnfinishedAssets(ctx);
     finishPurges(ctx);
+    ctx.workflowEngine.cancelInterruptedRuns();
     finishPluginChanges(userPluginRoot(ctx.DATA_DIR));
     return () => {};
   },
@@ -264,7 +267,14 @@ function createAssistantServices(shared: Omit<RouteContext, keyof AssistantServi
   const policyEngine = new PolicyEngine(shared.db);
   const getMainWindow = () => globalThis.__qvGetMainWindow?.() ?? null;
   const toolGateway = createToolGateway({ ...shared, BUILTIN_TOOLS, policyEngine, getMainWindow });
-  return { BUILTIN_TOOLS, policyEngine, toolGateway };
+  const { executeAgentTool } = toolGateway;
+  return {
+    BUILTIN_TOOLS,
+    policyEngine,
+    toolGateway,
+    languageModel: createLanguageModel(shared.readConfig),
+    workflowEngine: new WorkflowEngine({ ...shared, builtinTools: BUILTIN_TOOLS, policyEngine, executeAgentTool }),
+  };
 }
 
 function createPluginServices(

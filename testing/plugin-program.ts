@@ -19,7 +19,8 @@ interface Manifest {
   [member: string]: unknown;
 }
 
-type Routes = (app: Express, ctx: ReturnType<typeof createContext>) => void;
+export type PluginProgramContext = ReturnType<typeof createContext>;
+type Routes = (app: Express, ctx: PluginProgramContext) => void;
 
 /**
  * A desktop launch with these routes behind the gate for plug-ins. Its release runs every plug-in but those in `refused`,

@@ -29,7 +29,7 @@ export interface PolicyDecision {
 }
 
 /** A rule of the user's for one tool or, as "*", for all. */
-interface AutonomySetting {
+export interface AutonomySetting {
   id: string;
   tool_pattern: string;
   risk_level: string;

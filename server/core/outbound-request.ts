@@ -8,6 +8,8 @@ const CREDENTIAL_HEADERS = new Set(["authorization", "proxy-authorization", "coo
 
 interface OutboundRequest {
   method: string;
+  /** The address's own unless told otherwise: a proxy for plain HTTP is sent the whole address of the target. */
+  path?: string;
   headers: OutgoingHttpHeaders;
   body?: Buffer;
   /** The proxy's client for an address, or nothing for a direct connection. */
@@ -22,6 +24,9 @@ interface FollowingRequest extends OutboundRequest {
   /** Throws to refuse an address; asked for the first one and for every redirect. */
   validateUrl?: (url: string) => void | Promise<void>;
 }
+
+/** Nothing happened on the line for as long as the request allows. */
+export class RequestTimeout extends Error {}
 
 /** Sends the request, follows its redirects, and answers the final response with its body still unread. */
 export async function sendFollowingRedirects(address: string, request: FollowingRequest): Promise<IncomingMessage> {
@@ -58,18 +63,26 @@ export function drain(response: IncomingMessage): void {
 }
 
 /** Sends the request and answers the response, a redirect like any other, with its body still unread. */
-export function sendOnce(url: URL, { method, headers, body, agentFor, timeoutMs, timeoutMessage }: OutboundRequest) {
+export function sendOnce(url: URL, options: OutboundRequest) {
+  const { method, path = url.pathname + url.search, headers, body, agentFor, timeoutMs, timeoutMessage } = options;
   return new Promise<IncomingMessage>((resolve, reject) => {
     const { request: open } = url.protocol === "https:" ? https : http;
-    const agent = agentFor(url.href);
-    const request = open(url, { method, headers, agent, timeout: timeoutMs, maxHeaderSize: MAX_RESPONSE_HEADER_BYTES });
+    const request = open(url, {
+      method,
+      path,
+      headers,
+      agent: agentFor(url.href),
+      timeout: timeoutMs,
+      maxHeaderSize: MAX_RESPONSE_HEADER_BYTES,
+    });
     let answered: IncomingMessage | undefined;
     // The request's own time-out starts with its connection, which a silent proxy never gives.
     const connecting = setTimeout(giveUp, timeoutMs);
     request.once("socket", () => clearTimeout(connecting));
     request.once("close", () => clearTimeout(connecting));
     request.on("timeout", giveUp);
-    request.on("error", reject);
+    // A host with several addresses fails with an error for each of them, and a common one without a message.
+    request.on("error", (error) => reject(error instanceof AggregateError ? error.errors[0] : error));
     request.once("response", (response) => {
       answered = response;
       resolve(response);
@@ -77,7 +90,7 @@ export function sendOnce(url: URL, { method, headers, body, agentFor, timeoutMs,
     request.end(body);
 
     function giveUp() {
-      const error = new Error(timeoutMessage);
+      const error = new RequestTimeout(timeoutMessage);
       (answered ?? request).destroy(error);
       reject(error); // a request that still waits for its proxy reports nothing when it is destroyed
     }

@@ -12,6 +12,8 @@ const needs: [request: string, permission: string | null, body?: object][] = [
   ["POST /api/tasks/abc/cancel", "workflows:orchestrate"],
   ["POST /api/agent/memory/recall", "memory:retrieve"],
   ["GET /api/agent/memory", "agent:tools"],
+  ["POST /api/ai/chat", "agent:tools"],
+  ["POST /api/ai-classify", "models:write"],
   ["GET /api/collections", "collections:read"],
   ["POST /api/collections/abc", "collections:write"],
   ["GET /api/collectionsabc", null],

@@ -24,9 +24,14 @@ import { registerOpenFileRoutes } from "./assets/open-files.ts";
 import { registerPrintLogRoutes } from "./assets/print-log.ts";
 import { registerSourceReferenceRoutes } from "./assets/source-references.ts";
 import { registerTrashRoutes } from "./assets/trash.ts";
+import { registerAgentMemoryRoutes } from "./assistant/agent-memory.ts";
 import { registerAgentToolRoutes } from "./assistant/agent-tools.ts";
 import { registerAgentUndoRoute } from "./assistant/agent-undo.ts";
+import { registerAiSettingsRoutes } from "./assistant/ai-settings.ts";
+import { registerChatRoute } from "./assistant/chat.ts";
 import { registerMcpRoutes } from "./assistant/mcp.ts";
+import { registerPolicyRoutes } from "./assistant/policy.ts";
+import { registerWorkflowRoutes } from "./assistant/workflows.ts";
 import { registerAppInfoRoute } from "./core/app-info.ts";
 import { registerAuditLogRoutes } from "./core/audit-log.ts";
 import { registerBackupRoutes } from "./core/backups.ts";
@@ -147,8 +152,13 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerPluginAssetMetadataRoutes,
   registerPluginToolRoutes,
   // the assistant
+  registerAiSettingsRoutes,
   registerAgentUndoRoute,
+  registerAgentMemoryRoutes,
   registerAgentToolRoutes,
+  registerWorkflowRoutes,
+  registerPolicyRoutes,
+  registerChatRoute,
 ];
 
 export function registerRoutes(app: Express, ctx: RouteContext): void {

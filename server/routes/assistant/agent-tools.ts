@@ -30,6 +30,11 @@ export function registerAgentToolRoutes(
     const result = await toolGateway.confirmTool(toolName, { confirmationId, confirmationToken }, actor);
     res.json({ ok: true, result, confirmationId });
   });
+
+  // What plug-ins answer comes over the desktop's bridge alone: no request ends a call or a job of theirs.
+  app.post(["/api/internal/tool-result", "/api/internal/job-done"], localOnly, (_req, res) => {
+    res.status(403).json({ ok: false });
+  });
 }
 
 function readCall(req: Request) {

@@ -1,0 +1,54 @@
+import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
+import { listOf, mapOf, textOf } from "../../../common/product/loose-values.ts";
+import { tryParse } from "../../db/asset-record.ts";
+
+/** What the language model proposes to do for a request of the user: calls of tools, some of which wait for others. */
+export interface WorkflowPlan {
+  /** Whether the request can be met at all. */
+  feasible: boolean;
+  /** Why it can or can't. */
+  reason: string;
+  steps: WorkflowStep[];
+}
+
+/** One call of a tool. `id` and `tool` are empty where the model has left them out. */
+export interface WorkflowStep {
+  id: string;
+  tool: string;
+  description: string;
+  /** Values, or references to what other steps have answered: `step-arguments.ts` follows them. */
+  args: UnknownRecord;
+  /** The steps that come first. */
+  dependsOn: string[];
+  critical: boolean;
+  /** Whether the user has to say yes to it. */
+  requiresApproval: boolean;
+  retryPolicy: UnknownRecord | null;
+  /** Tidies up when the step has failed. */
+  compensationTool: string | null;
+}
+
+const UNREADABLE: WorkflowPlan = { feasible: false, reason: "LLM 返回格式解析失败", steps: [] };
+
+/** The plan in a model's reply, also between other words. Prose, or half a plan, is one that can't be carried out. */
+export function readPlan(reply: string): WorkflowPlan {
+  const plan: unknown = tryParse(/\{.*\}/s.exec(reply)?.[0] ?? reply, null);
+  if (!isPlainRecord(plan)) return UNREADABLE;
+  const steps = listOf(plan.steps);
+  if (!steps.every(isPlainRecord)) return UNREADABLE;
+  return { feasible: plan.feasible === true, reason: textOf(plan.reason), steps: steps.map(readStep) };
+}
+
+function readStep(step: UnknownRecord): WorkflowStep {
+  return {
+    id: textOf(step.id),
+    tool: textOf(step.tool),
+    description: textOf(step.description),
+    args: mapOf(step.args),
+    dependsOn: [step.dependsOn ?? []].flat().map(textOf),
+    critical: Boolean(step.critical),
+    requiresApproval: Boolean(step.requiresApproval),
+    retryPolicy: isPlainRecord(step.retryPolicy) ? step.retryPolicy : null,
+    compensationTool: textOf(step.compensationTool) || null,
+  };
+}
