@@ -332,6 +332,13 @@ export interface PluginToolCall {
   nonce: string;
 }
 
+/** What went wrong in a plug-in's tool. */
+export interface PluginToolError {
+  message: string;
+  code: string | null;
+  statusCode: number | null;
+}
+
 export interface PluginJob {
   jobId: string;
   type: string;

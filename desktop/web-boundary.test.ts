@@ -53,6 +53,16 @@ test("the token goes to the application's own address only, from its own page on
   expect(left.isTrustedAppRenderer({ page: elsewhere, frame: elsewhere.mainFrame })).toBe(false);
 });
 
+test("a worker may load the code of plug-ins, but no stranger can", () => {
+  const code = `${APP_ORIGIN}/renderer-plugins/tidier/0/main.js`;
+  const { request } = openBoundary();
+  expect(request({ url: code, page, frame: null })).toEqual({ "X-Local-Token": "secret" });
+  expect(request({ url: `${APP_ORIGIN}/renderer-plugins/../api/models`, page, frame: null })).toBeNull();
+  expect(request({ url: code, page: otherPage, frame: null })).toBeNull();
+  const left: PageHandle = { ...page, mainFrame: { origin: "http://example.com", isMain: true } };
+  expect(openBoundary({ page: left, destroyed: false }).request({ url: code, page: left, frame: null })).toBeNull();
+});
+
 test("every answer to the window ends with one policy of ours, and the library's files stay in their sandbox", () => {
   const { response } = openBoundary();
   const came: HeaderMap = { "content-security-policy": ["sandbox"], "x-frame-options": ["SAMEORIGIN"], ETag: ["1"] };
@@ -70,5 +80,7 @@ test("every answer to the window ends with one policy of ours, and the library's
   for (const path of ["/covers/a.svg", "/downloads/a/b.html", "/images/a.svg"]) {
     expect(headersOf(path)!["Content-Security-Policy"]).toEqual([`${policy![0]}; sandbox`]);
   }
+  const sandbox = headersOf("/plugin-sandbox-worker.js")!;
+  expect(sandbox["Content-Security-Policy"]).toEqual(["default-src 'none'; script-src 'self'"]);
   expect(headersOf("/", otherPage)).toBeNull();
 });

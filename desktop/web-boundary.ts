@@ -1,4 +1,5 @@
-import type { HeaderMap, MainWindow, RequestInfo, Sender, WebSession } from "./toolkit/platform.ts";
+import { PLUGIN_SANDBOX_PATH, PLUGIN_SANDBOX_POLICY } from "../common/plugin-sandbox.ts";
+import type { HeaderMap, MainWindow, PageHandle, RequestInfo, Sender, WebSession } from "./toolkit/platform.ts";
 
 /** Where the server of this process answers. Origins are compared whole: 127.0.0.1:34567 is another one. */
 export const APP_ORIGIN = "http://127.0.0.1:3456";
@@ -32,6 +33,8 @@ export const PAGE_HEADERS = {
 
 /** The library's own files. An HTML or SVG file among them could otherwise act as the application. */
 const MEDIA_PATH = /^\/(covers|downloads|images)\//;
+/** The code of plug-ins. */
+const PLUGIN_PATH = /^\/renderer-plugins\//;
 
 /**
  * Keeps the application's page apart from everything else that the window could show. Answers the test that tells its
@@ -40,7 +43,9 @@ const MEDIA_PATH = /^\/(covers|downloads|images)\//;
 export function createWebBoundary({ session, mainWindow, writeToken, origin = APP_ORIGIN }: WebBoundaryOptions) {
   session.allowPermissions(["clipboard-sanitized-write", "fullscreen"]);
   session.onRequest((request) =>
-    isTrustedAppRenderer(request) && isAppAddress(request) ? { "X-Local-Token": writeToken } : null,
+    isAppAddress(request) && (isTrustedAppRenderer(request) || isSandboxLoading(request))
+      ? { "X-Local-Token": writeToken }
+      : null,
   );
   session.onResponse((response) =>
     response.page === livePage() && isAppAddress(response) ? securedHeaders(response.headers, response.url) : null,
@@ -49,9 +54,16 @@ export function createWebBoundary({ session, mainWindow, writeToken, origin = AP
 
   /** Only the main frame of the main window, and only while it shows a page of the application. */
   function isTrustedAppRenderer({ page, frame }: Sender | RequestInfo): boolean {
-    return (
-      page !== null && page === livePage() && frame !== null && frame === page.mainFrame && frame.origin === origin
-    );
+    return showsApplication(page) && frame !== null && frame === page.mainFrame;
+  }
+
+  /** The worker of a sandboxed plug-in may load the plug-in's code, and nothing else that takes the token. */
+  function isSandboxLoading({ url, page, frame }: RequestInfo): boolean {
+    return showsApplication(page) && frame === null && PLUGIN_PATH.test(pathOf(url));
+  }
+
+  function showsApplication(page: PageHandle | null): page is PageHandle {
+    return page !== null && page === livePage() && page.mainFrame?.origin === origin;
   }
 
   function livePage() {
@@ -65,11 +77,19 @@ export function createWebBoundary({ session, mainWindow, writeToken, origin = AP
 }
 
 function securedHeaders(headers: HeaderMap, url: string): HeaderMap {
-  const isMedia = MEDIA_PATH.test(new URL(url).pathname);
-  const policy = PAGE_HEADERS["Content-Security-Policy"];
-  const secured = isMedia ? { ...PAGE_HEADERS, "Content-Security-Policy": `${policy}; sandbox` } : PAGE_HEADERS;
+  const secured = { ...PAGE_HEADERS, "Content-Security-Policy": policyFor(pathOf(url)) };
   const others = Object.entries(headers).filter(([name]) => !isPageHeader(name));
   return Object.fromEntries([...others, ...Object.entries(secured).map(([name, value]) => [name, [value]])]);
+}
+
+function policyFor(path: string): string {
+  const policy = PAGE_HEADERS["Content-Security-Policy"];
+  if (path === PLUGIN_SANDBOX_PATH) return PLUGIN_SANDBOX_POLICY;
+  return MEDIA_PATH.test(path) ? `${policy}; sandbox` : policy;
+}
+
+function pathOf(url: string): string {
+  return new URL(url).pathname;
 }
 
 export function isPageHeader(name: string): boolean {

@@ -1,16 +1,18 @@
 // The desktop program as its entry starts it, but on a port and in a user folder of its own, and with a release that runs
-// every plug-in. What the test sends is run in the window's page.
+// every plug-in. What the test sends is run in the window's page, and its outcome comes back; "mint" gets a ticket with
+// which a browser can be paired.
 
 import { startDesktop } from "../dist/desktop/startup/start-desktop.js";
 import { createBrowserPlatform } from "../dist/desktop/toolkit/browser/browser-platform.js";
 import { APP_INFO } from "../dist/server/core/app-info.js";
 
 const [port, userData = ""] = process.argv.slice(2);
+const writeToken = "token";
 const platform = createBrowserPlatform({ version: APP_INFO.version, packaged: false, userData });
 await platform.app.ready();
 await startDesktop({
   platform: { ...platform, createWindow },
-  writeToken: "token",
+  writeToken,
   port: Number(port),
   evaluatePluginDistribution: () => ({ allowed: true, reason: null }),
 });
@@ -20,9 +22,13 @@ console.log("started");
 async function createWindow(options) {
   const window = await platform.createWindow(options);
   const { session } = /** @type {import("../desktop/toolkit/browser/browser-window.ts").BrowserWindow} */ (window);
-  process.on("message", async (expression) => {
-    await session.send("Runtime.evaluate", { expression: String(expression) });
-    process.send?.("done");
+  const run = (/** @type {string} */ expression) =>
+    session
+      .send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true })
+      .catch((error) => ({ exceptionDetails: String(error) })); // the page has been left meanwhile
+  process.on("message", async (message) => {
+    const ticket = () => globalThis.__qvDesktopBrowserSessions?.mintTicket(writeToken);
+    process.send?.(message === "mint" ? ticket() : await run(String(message)));
   });
   return window;
 }

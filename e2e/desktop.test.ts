@@ -1,15 +1,13 @@
-import { type ChildProcess, spawn, spawnSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync } from "node:fs";
 import { createServer } from "node:http";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
-import { text } from "node:stream/consumers";
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
-import { createTestFolder, putFile } from "../testing/folders.ts";
+import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
+import { createTestFolder } from "../testing/folders.ts";
 import { openTestKeyring } from "../testing/keyring.ts";
 import { writePlugin } from "../testing/plugin-package.ts";
 import { openTestScreen } from "../testing/screen.ts";
+import { killWindow, launch, launchWindow, runInWindow } from "./desktop-program.ts";
 import { findFreePort } from "./plivora.ts";
 
 let closeScreen: () => Promise<void>;
@@ -17,39 +15,6 @@ beforeAll(async () => {
   closeScreen = await openTestScreen();
 });
 afterAll(() => closeScreen());
-
-/** Starts the desktop program. Its dialogs are closed at once. */
-function launch(port: number, userData: string) {
-  const dialogs = createTestFolder();
-  chmodSync(putFile(join(dialogs, "zenity"), "#!/bin/sh\n"), 0o755);
-  const { PORT: _, PLIVORA_DATA_DIR: __, ...env } = process.env;
-  const child = spawn(process.execPath, ["e2e/desktop-program.mjs", String(port), userData], {
-    // a start removes staging folders, which may be another program's in the usual place
-    env: { ...env, PATH: `${dialogs}:${env.PATH}`, TMPDIR: userData },
-    stdio: ["ignore", "pipe", "pipe", "ipc"],
-  });
-  const lines = createInterface({ input: child.stdout! });
-  const isStarted = new Promise<void>((resolve) => lines.on("line", (line) => line === "started" && resolve()));
-  const ended = Promise.all([once(child, "exit"), text(child.stderr!)]).then(([[exitCode], errors]) => ({
-    exitCode,
-    errors,
-  }));
-  return { process: child, isStarted, ended };
-}
-
-async function launchWindow(port: number, userData: string) {
-  const { process, isStarted, ended } = launch(port, userData);
-  await Promise.race([isStarted, ended.then(({ errors }) => Promise.reject(new Error(errors)))]);
-  return process;
-}
-
-/** Until its browser has gone, too. */
-async function killWindow(program: ChildProcess, userData: string) {
-  program.kill("SIGKILL");
-  await vi.waitFor(() => expect(processesOf(userData)).toBe(0), 5000);
-}
-
-const processesOf = (userData: string) => spawnSync("ps", ["-eo", "args"]).stdout.toString().split(userData).length - 1;
 
 test("one program has one window, whose server knows nobody else, and leaves nothing behind when it is killed", async () => {
   const userData = createTestFolder();
@@ -91,16 +56,21 @@ test("a plug-in's tool runs in the window's page for a caller from outside, and 
     return (await fetch(`http://127.0.0.1:${port}${path}`, { method, headers, body: JSON.stringify(body) })).json();
   };
   await ask("PUT", "/api/plugin-tools/tidier/sort", { description: "Sorts" });
-  program.send(`desktopBridge.onInvokePluginTool(async ({ callId, toolName, args, nonce }) => {
-    const forged = await desktopBridge.postPluginToolResult(callId, "forged", null, "0".repeat(64));
-    const answer = { toolName, sorted: args.names.sort(), forged };
-    await desktopBridge.postPluginToolResult(callId, answer, null, nonce);
-  })`);
-  await once(program, "message");
+  await runInWindow(
+    program,
+    `
+    while (!window.pluginManager) await new Promise(requestAnimationFrame);
+    const forged = new Promise((done) => desktopBridge.onInvokePluginTool(({ callId }) => {
+      done(desktopBridge.postPluginToolResult(callId, "forged", null, "0".repeat(64)));
+    }));
+    __qvToolHandlers.set("tidier:sort", async ({ names }) => ({ sorted: names.sort(), forged: await forged }));`,
+  );
   expect(await ask("POST", "/api/agent/tools/tidier:sort", { names: ["b", "a"] })).toEqual({
     ok: true,
-    result: { toolName: "tidier:sort", sorted: ["a", "b"], forged: { ok: false } },
+    result: { sorted: ["a", "b"], forged: { ok: false } },
   });
+  const long = await ask("POST", "/api/agent/tools/tidier:sort", { names: ["a".repeat(300_000)] });
+  expect(long).toMatchObject({ error: "The tool's result is too large." });
   await killWindow(program, userData);
 });
 

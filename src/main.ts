@@ -49,6 +49,7 @@ import { initTagMenu, openTagMenu } from "./library/sidebar/tag-menu.ts";
 import { initTrash } from "./library/trash.ts";
 import { initTagBar, renderTagBar, updateStats } from "./library/view/tag-bar.ts";
 import { initViewUI, switchView } from "./library/view/view-ui.ts";
+import { initPluginBridge } from "./plugins/plugin-bridge.ts";
 import { initAutoCover, scheduleAutoCovers } from "./preview/auto-cover.ts";
 import { initViewer, pauseViewerLoop, resumeViewerLoop } from "./preview/viewer.ts";
 import { setupViewerDragOut } from "./preview/viewer-drag-out.ts";
@@ -176,6 +177,7 @@ void app.fetchModels();
 window.addEventListener("qv:refresh-library", () => void app.fetchModels());
 runInitStep("initAutoCover", () => initAutoCover(app));
 scheduleAutoCovers(byId("main-content"));
+runInitStep("initPluginBridge", initPluginBridge);
 
 reportFailedInitSteps();
 window.fetchModels = app.fetchModels;

@@ -7,9 +7,12 @@ export {
   PLATFORM_VERSION,
   PLUGIN_FAILURE_THRESHOLD,
 } from "../../common/plugin-platform.ts";
+export { PLUGIN_API_VERSION, PlivoraAPI } from "./host-api/plivora-api.ts";
+export { PlivoraPlugin } from "./plivora-plugin.ts";
+export { PluginLoader } from "./plugin-loader.ts";
+export { PluginManager, pluginManager } from "./plugin-manager.ts";
 export { ALL_PERMISSIONS, parseManifest } from "./plugin-manifest.ts";
+export { PluginRegistry } from "./plugin-registry.ts";
 
 /** The name that older plug-ins know it by. */
 export const APP_VERSION = PLATFORM_VERSION;
-/** The version of what a plug-in can call. */
-export const PLUGIN_API_VERSION = "2.0";

@@ -1,3 +1,4 @@
+import type { PluginFileType } from "../plugins/page-registries.ts";
 import { apiClient } from "../shell/api.ts";
 import { assetTypeText } from "../shell/asset-type-text.ts";
 import { byId, el } from "../shell/element.ts";
@@ -10,13 +11,6 @@ interface AssetTypeRow {
   extensions: string[];
   /** Assets that aren't in the trash. */
   count: number;
-}
-
-/** A file type that a plug-in has added. */
-interface PluginFileType {
-  pluginId: string;
-  extension: string;
-  assetType?: string;
 }
 
 /** Once they are there, the types are never asked for again. */
@@ -87,11 +81,4 @@ function pluginChip({ extension, pluginId }: PluginFileType): HTMLElement {
 
 function show(...content: HTMLElement[]): void {
   byId("asset-types-list")?.replaceChildren(...content);
-}
-
-declare global {
-  interface Window {
-    /** The file types that plug-ins have added, by extension. */
-    __qvFileTypeRegistry?: ReadonlyMap<string, PluginFileType>;
-  }
 }

@@ -15,7 +15,8 @@ export interface Command {
   /** The keys that do the same. */
   keybind?: string;
   description?: string;
-  handler: () => unknown;
+  /** Only other plug-ins give it arguments. */
+  handler: (args?: unknown) => unknown;
   /** Whoever entered the command; the page is `app`. */
   pluginId?: string;
 }

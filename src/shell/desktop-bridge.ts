@@ -20,6 +20,7 @@ import type {
   MenuFile,
   PluginJob,
   PluginToolCall,
+  PluginToolError,
   PreparedLocalFileImport,
   PreparedProductPackImport,
   ProductPackImportOptions,
@@ -161,7 +162,7 @@ interface PluginsAndPickers {
   postPluginToolResult(
     callId: string,
     result: unknown,
-    error: string | null | undefined,
+    error: PluginToolError | string | null,
     nonce: string,
   ): Promise<{ ok: boolean }>;
   postPluginJobDone(jobId: string, result: unknown, error?: string | null): Promise<{ ok: boolean }>;

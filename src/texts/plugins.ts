@@ -2,6 +2,9 @@ import { type Count, counted, grouped, type Texts } from "./wording.ts";
 
 /** Texts of the small built-in plugins, which look here for what their own manifests lack. */
 export const plugins = {
+  /** Stands for a button that a plug-in has given no name, in front of what went wrong. */
+  "plugins.unnamedButton": ["Plugin", "插件"],
+
   "autoTagger.retagAllCmdLabel": ["Auto Tagger: Re-tag all models", "Auto Tagger：为所有模型重新打标签"],
   "autoTagger.retaggedToast": [
     (count: Count) => `Auto Tagger: Updated the tags of ${counted(count, "model")}`,

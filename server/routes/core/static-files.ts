@@ -3,12 +3,14 @@ import { createRequire } from "node:module";
 import { dirname, join, relative, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 import express, { type Express, type RequestHandler } from "express";
+import { PLUGIN_SANDBOX_PATH, PLUGIN_SANDBOX_POLICY } from "../../../common/plugin-sandbox.ts";
 import { builtFolder } from "../../files/built.ts";
 import { isReallyWithin } from "../../files/contained-path.ts";
 import { findEncodedFile } from "../../files/encoded-name.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 const PAGE_FOLDER = fileURLToPath(new URL("app", builtFolder));
+const SANDBOX_WORKER = join(PAGE_FOLDER, PLUGIN_SANDBOX_PATH);
 const THREE_FOLDER = dirname(createRequire(import.meta.url).resolve("three"));
 const ONLY_FILES = { dotfiles: "ignore", fallthrough: true, index: false, redirect: false } as const;
 
@@ -17,8 +19,13 @@ export function registerPage(app: Express): void {
   app.get("/", (_req, res) => {
     res.set("Cache-Control", "no-store").sendFile("index.html", { root: PAGE_FOLDER, cacheControl: false });
   });
-  app.use(express.static(PAGE_FOLDER, ONLY_FILES));
+  app.use(express.static(PAGE_FOLDER, { ...ONLY_FILES, setHeaders: lockSandbox }));
   app.use("/three", express.static(THREE_FOLDER, ONLY_FILES));
+}
+
+/** What a worker may do is decided by the answer with its script. */
+function lockSandbox(res: ServerResponse, path: string): void {
+  if (path === SANDBOX_WORKER) res.setHeader("Content-Security-Policy", PLUGIN_SANDBOX_POLICY);
 }
 
 /** The library's own files. */

@@ -37,12 +37,6 @@ type DetailPanelApp = Pick<
   | "getSelectedIds"
 >;
 
-/** What the panel shows, for plug-ins to read. */
-interface PluginView {
-  view: string;
-  selectedModelId: string | null;
-}
-
 let app: DetailPanelApp = standBy;
 const openings = createLateAnswerGuard();
 
@@ -211,7 +205,6 @@ function announce(name: string, detail: unknown): void {
 
 declare global {
   interface Window {
-    __qvAppContext?: PluginView;
     openDetail?: typeof openDetail;
     closeRightPanel?: typeof closeRightPanel;
   }

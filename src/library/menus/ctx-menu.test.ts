@@ -70,7 +70,8 @@ test("what plug-ins add comes last, and their failures stay theirs", async () =>
     throw new Error("mine");
   });
   const report = vi.spyOn(console, "error").mockReturnValue();
-  window.__qvUIRegistry = { contextMenuItems: [{ label: "<b>List</b>", icon: "tag", handler }] };
+  const item = { pluginId: "lister", label: "<b>List</b>", icon: "tag", handler };
+  window.__qvUIRegistry = { contextMenuItems: [item], toolbarButtons: [], detailActions: [] };
   open("plain");
   expect(labels().slice(-2)).toEqual(["Delete", "<b>List</b>"]);
   entry("<b>List</b>").click();

@@ -1,21 +1,7 @@
+import type { ContextMenuItem as PluginMenuItem } from "../../plugins/page-registries.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { pluginIcon } from "../../shell/plugin-icon.ts";
 import type { ContextMenuItem } from "./generic-ctx-menu.ts";
-
-/** An entry that a plug-in adds to the menu of every asset. */
-interface PluginMenuItem {
-  label: string;
-  /** The name of an icon, a drawing in SVG, or a character. */
-  icon?: string;
-  handler: (target: { modelId: string }) => unknown;
-}
-
-declare global {
-  interface Window {
-    /** What plug-ins add to the page. */
-    __qvUIRegistry?: { contextMenuItems?: readonly PluginMenuItem[] };
-  }
-}
 
 /** What plug-ins offer for an asset. A plug-in's failure is its own. */
 export function pluginMenuItems(modelId: string): ContextMenuItem[] {

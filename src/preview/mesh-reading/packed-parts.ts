@@ -1,3 +1,4 @@
+import { decodeBase64 } from "../../shell/base64.ts";
 import type { Surface } from "./packed-mesh.ts";
 
 /** A mesh as the server sends it. */
@@ -15,11 +16,4 @@ export function* readMeshParts(answer: ArrayBuffer): Generator<Surface> {
   for (const { name = "", pos, idx } of parts ?? []) {
     yield { name, positions: new Float32Array(decodeBase64(pos)), indices: new Uint32Array(decodeBase64(idx)) };
   }
-}
-
-function decodeBase64(text: string): ArrayBuffer {
-  const characters = atob(text);
-  const bytes = new Uint8Array(characters.length);
-  for (let i = 0; i < bytes.length; i++) bytes[i] = characters.charCodeAt(i);
-  return bytes.buffer;
 }
