@@ -17,9 +17,16 @@ const EXECUTION_DATA = [
 ];
 const ABSOLUTE_SOURCE = /^(?:[a-z]:[\\/]|\\\\|\/|[a-z][a-z0-9+.-]*:\/\/)/i;
 const SOURCE_CREDENTIAL = /(?:token|cookie|authorization|signature|sig|apikey|api_key|api-key)\s*[:=]/i;
+/** Behind "-" or "_" only a long run of letters and digits counts: "api-key-ring" and "Lamp design" tell nothing. */
+const CREDENTIAL = /(?:token|cookie|authorization|signature|sig|api[_-]?key)(?:\s*[:=]|[-_][a-z0-9]{12})/i;
 
 export function containsExecutionData(text: string): boolean {
   return EXECUTION_DATA.some((pattern) => pattern.test(text));
+}
+
+/** Whether a name, such as that of a file, holds what lets somebody in. */
+export function containsCredential(text: string): boolean {
+  return CREDENTIAL.test(text);
 }
 
 export function trimmed(value: unknown): string {

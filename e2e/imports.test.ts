@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { putFile } from "../testing/folders.ts";
-import { binaryStl, tetrahedron } from "../testing/samples.ts";
+import { packProduct } from "../testing/product-package.ts";
+import { binaryStl, png, tetrahedron } from "../testing/samples.ts";
 import { runProgram } from "./running-program.ts";
 
 const PROJECTS = 40;
@@ -50,5 +51,26 @@ test("chosen files become one asset under the name that is given", async () => {
   await page.getByRole("button", { name: "Import Now" }).click();
   await page.locator(".asset-card", { hasText: "Box with lid" }).waitFor();
   expect(await page.locator("#modal-box").isVisible()).toBe(false);
+  expect(problems).toEqual([]);
+});
+
+test("a product's package becomes that product, and stays it when its model has been analyzed", async () => {
+  const { page, problems } = await program.openWindow();
+  const files = { "assets/raw/lamp.stl": binaryStl(), "assets/images/lamp.png": png() };
+  const pack = packProduct({ files, product: { title: "Desk lamp", sku: "L-1" }, manifest: {} });
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  const picker = page.waitForEvent("filechooser");
+  await page.getByRole("menuitem", { name: "Import ProductPack" }).click();
+  await (await picker).setFiles([{ name: "lamp.productpack", buffer: pack, mimeType: "" }]);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Import Now" }).click();
+  await page.locator(".asset-card", { hasText: "Desk lamp" }).waitFor();
+
+  const readProduct = async () => {
+    const { models } = await (await fetch(`${program.address()}/api/models?q=Desk`)).json();
+    return models[0];
+  };
+  await expect.poll(async () => (await readProduct()).analysisStatus, { timeout: 30_000 }).toBe("done");
+  expect(await readProduct()).toMatchObject({ assetType: "product", properties: { sku: "L-1" } });
   expect(problems).toEqual([]);
 });

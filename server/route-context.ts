@@ -27,6 +27,7 @@ import type { FolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import type { ImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import type { ImportRunStore } from "./imports/import-run-store.ts";
 import type { PluginDiscovery } from "./plugins/plugin-discovery.ts";
+import type { PluginContributions } from "./plugins/plugin-registry.ts";
 import type { PluginRuntimeTrust } from "./plugins/plugin-runtime-trust.ts";
 import type { PluginSecurity } from "./plugins/plugin-security.ts";
 import type { ReadPluginSignature } from "./plugins/plugin-signature-status.ts";
@@ -82,6 +83,7 @@ export interface RouteContext extends AssetServices, OutboundHttp, AssistantServ
   plugins: PluginDiscovery & Pick<PluginRuntimeTrust, "isReleaseAllowed">;
   pluginRuntimeTrust: PluginRuntimeTrust;
   pluginSecurity: PluginSecurity;
+  pluginContributions: PluginContributions;
   readPluginSignature: ReadPluginSignature;
   /** The keys of those whose plug-ins may be installed. */
   trustedPluginKeys: TrustedKeys;

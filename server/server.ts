@@ -48,12 +48,15 @@ import { finishPluginChanges } from "./plugins/installer-folders.ts";
 import { isPluginEnabled } from "./plugins/plugin-directory.ts";
 import { createPluginDiscovery, userPluginRoot } from "./plugins/plugin-discovery.ts";
 import type { EvaluatePluginDistribution } from "./plugins/plugin-distribution-policy.ts";
-import { ensureRegistered } from "./plugins/plugin-registry.ts";
+import { registerPlugins } from "./plugins/plugin-registry.ts";
 import { createPluginRuntimeTrust, type PluginRuntimeRecord } from "./plugins/plugin-runtime-trust.ts";
 import { createPluginSecurity } from "./plugins/plugin-security.ts";
 import { createSignatureReader } from "./plugins/plugin-signature-status.ts";
 import { readTrustedPluginKeys } from "./plugins/trusted-keys.ts";
 import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
+import { removeStagedPackages } from "./products/import/package-staging.ts";
+import { productPackContributions } from "./products/productpack-plugin-contributions.ts";
+import { createProductTools } from "./products/tools/product-tools.ts";
 import type { AssistantServices, RouteContext } from "./route-context.ts";
 import { registerRuntimeIdentityRoute } from "./routes/core/runtime-identity.ts";
 import { registerMedia, registerPage } from "./routes/core/static-files.ts";
@@ -121,10 +124,11 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
     finishPurges(ctx);
     ctx.workflowEngine.cancelInterruptedRuns();
     finishPluginChanges(userPluginRoot(ctx.DATA_DIR));
+    removeStagedPackages(ctx.DATA_DIR);
     return () => {};
   },
   PluginRegistry: (ctx) => {
-    for (const plugin of ctx.plugins.list()) ensureRegistered(ctx, plugin);
+    registerPlugins(ctx);
     return () => {};
   },
   Backup: startDailyBackup,
@@ -263,7 +267,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
 
 function createAssistantServices(shared: Omit<RouteContext, keyof AssistantServices>): AssistantServices {
   // Tools of the rooms above the assistant's own join these here.
-  const BUILTIN_TOOLS = new Map(Object.entries({ ...createBuiltinTools(shared) }));
+  const BUILTIN_TOOLS = new Map(Object.entries({ ...createBuiltinTools(shared), ...createProductTools(shared) }));
   const policyEngine = new PolicyEngine(shared.db);
   const getMainWindow = () => globalThis.__qvGetMainWindow?.() ?? null;
   const toolGateway = createToolGateway({ ...shared, BUILTIN_TOOLS, policyEngine, getMainWindow });
@@ -295,6 +299,7 @@ function createPluginServices(
     plugins,
     pluginRuntimeTrust,
     pluginSecurity: createPluginSecurity({ ...core, plugins, pluginRuntimeTrust, readPluginSignature }),
+    pluginContributions: productPackContributions,
     readPluginSignature,
     trustedPluginKeys,
     pluginCatalogUrl,

@@ -9,6 +9,7 @@ import { ensureRegistered } from "../server/plugins/plugin-registry.ts";
 import { createPluginRuntimeTrust } from "../server/plugins/plugin-runtime-trust.ts";
 import { createPluginSecurity } from "../server/plugins/plugin-security.ts";
 import { createSignatureReader } from "../server/plugins/plugin-signature-status.ts";
+import { productPackContributions } from "../server/products/productpack-plugin-contributions.ts";
 import { openAssetLibrary, serveToCaller } from "./asset-library.ts";
 import { createTestFolder } from "./folders.ts";
 import { createSigningKey, writePlugin } from "./plugin-package.ts";
@@ -82,6 +83,7 @@ function createContext(refused: ReadonlySet<string>) {
     secretStore,
     plugins,
     pluginRuntimeTrust,
+    pluginContributions: productPackContributions,
     readPluginSignature,
     pluginSecurity: createPluginSecurity({ db, plugins, pluginRuntimeTrust, readPluginSignature, emitEvent }),
     trustedPluginKeys: key.trustedKeys,

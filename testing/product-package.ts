@@ -47,6 +47,18 @@ export function forgeSize(archive: Buffer, entryName: string, bytes: number): Bu
   return forged;
 }
 
+/** Changes the first byte of an entry's content, which stands behind its name. */
+export function changeByte(archive: Buffer, entryName: string): Buffer {
+  const changed = Buffer.from(archive);
+  changed[changed.indexOf(entryName) + entryName.length]! ^= 0b11000;
+  return changed;
+}
+
+/** Gives an entry another name of the same length, also one that another entry has: no tool would pack that. */
+export function renameEntry(archive: Buffer, from: string, to: string): Buffer {
+  return Buffer.from(archive.toString("latin1").replaceAll(from, to), "latin1");
+}
+
 const DIRECTORY_RECORD_BYTES = 46;
 
 function digestsOf(files: Record<string, string | Uint8Array>) {

@@ -16,6 +16,8 @@ type Library = ChangeServices & FieldServices & Pick<AssetServices, "getModelByI
 interface AssetFields extends ModelPatch {
   deleted?: boolean;
   deletedAt?: string | null;
+  sourceUrl?: string;
+  properties_json?: string;
 }
 
 /**

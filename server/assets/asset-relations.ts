@@ -20,7 +20,7 @@ export const ASSET_RELATIONS = [
 interface Relation {
   source: string;
   target: string;
-  relation: (typeof ASSET_RELATIONS)[number];
+  relation: string;
   confidence: number;
   /** How that was found out. */
   provenance?: unknown;
@@ -56,21 +56,10 @@ export function listRelations(
     .map(withProvenance);
 }
 
-/** Stores a relation of two assets that are there. */
-export function addRelation(
-  library: ChangeServices & { db: Database },
-  { source, target, relation, confidence, provenance }: Relation,
-  actor?: EventActor,
-) {
-  const edge = library.db
-    .prepare<unknown[], EdgeRow>(`
-      INSERT INTO asset_edges (source_asset_id, target_asset_id, relation, confidence, provenance_json, created_at)
-      VALUES (?, ?, ?, ?, ?, datetime('now'))
-      ON CONFLICT (source_asset_id, target_asset_id, relation) DO UPDATE
-      SET confidence = excluded.confidence, provenance_json = excluded.provenance_json, created_at = excluded.created_at
-      RETURNING *
-    `)
-    .get(source, target, relation, confidence, provenance === undefined ? null : JSON.stringify(provenance))!;
+/** Stores a relation of two assets that are there, and tells everybody. */
+export function addRelation(library: ChangeServices & { db: Database }, added: Relation, actor?: EventActor) {
+  const { source, target, relation, confidence, provenance } = added;
+  const edge = storeRelation(library.db, added);
   recordAssetChange(library, {
     actor,
     resource: "asset_edges",
@@ -85,6 +74,19 @@ export function addRelation(
     event: { type: "asset.relation.added", payload: { sourceId: source, targetId: target, relation } },
   });
   return withProvenance(edge);
+}
+
+/** Stores a relation that is a part of another change. */
+export function storeRelation(db: Database, { source, target, relation, confidence, provenance }: Relation): EdgeRow {
+  return db
+    .prepare<unknown[], EdgeRow>(`
+      INSERT INTO asset_edges (source_asset_id, target_asset_id, relation, confidence, provenance_json, created_at)
+      VALUES (?, ?, ?, ?, ?, datetime('now'))
+      ON CONFLICT (source_asset_id, target_asset_id, relation) DO UPDATE
+      SET confidence = excluded.confidence, provenance_json = excluded.provenance_json, created_at = excluded.created_at
+      RETURNING *
+    `)
+    .get(source, target, relation, confidence, provenance === undefined ? null : JSON.stringify(provenance))!;
 }
 
 function withProvenance(edge: EdgeRow) {

@@ -10,9 +10,12 @@ import { analyzeAndStore, firstAnswer, recognizeAsset } from "./asset-analyzer.t
 const folder = createTestFolder();
 
 /** Analyzes a file for an asset that has old measures, and reads what its row holds then. */
-async function store(name: string, content: string | Uint8Array) {
+async function store(name: string, content: string | Uint8Array, { assetType = "3d_model", source = "local" } = {}) {
   const db = openTestLibrary();
-  db.prepare("INSERT INTO models (id, name, version, triangles) VALUES ('m', 'Cube', 3, 99)").run();
+  db.prepare(`
+    INSERT INTO models (id, name, version, triangles, properties_json, assetType, source)
+    VALUES ('m', 'Cube', 3, 99, '{"title":"Lamp"}', ?, ?)
+  `).run(assetType, source);
   const filePath = putFile(join(folder, name), content);
   const result = await analyzeAndStore({ filePath, mimeType: "model/stl", assetType: "3d_model", db, modelId: "m" });
   const row = db.prepare("SELECT * FROM models").get() as Record<string, string | number | null>;
@@ -26,6 +29,13 @@ test("a binary STL fills its asset's measures", async () => {
   expect(row).toMatchObject({ mime_type: "model/stl", version: 4, triangles: 4, volumeCm3: 0.167 });
   expect(parsed("dimensions")).toEqual({ x: 10, y: 10, z: 10 });
   expect(parsed("health")).toEqual({ status: "ok", issues: [], checkedAt: expect.stringMatching(/^\d{4}-.*Z$/) });
+});
+
+test("a product keeps its record when one of its files is analyzed", async () => {
+  for (const product of [{ assetType: "product" }, { source: "productpack" }]) {
+    const { row } = await store("lamp.stl", binaryStl(), product);
+    expect(row).toMatchObject({ properties_json: '{"title":"Lamp"}', triangles: 4 });
+  }
 });
 
 test("files that aren't measured leave the measures alone", async () => {

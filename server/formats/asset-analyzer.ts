@@ -41,10 +41,12 @@ export async function analyzeAndStore(
   return result;
 }
 
+/** The properties of a product are its own record, which no analysis of one of its files may replace. */
 function storeProperties(db: Database, modelId: string, result: Properties | null, mimeType?: string): void {
   db.prepare(`
     UPDATE models
-    SET properties_json = ?, mime_type = ?, version = version + 1
+    SET properties_json = iif(assetType = 'product' OR source = 'productpack', properties_json, ?),
+      mime_type = ?, version = version + 1
     WHERE id = ?
   `).run(JSON.stringify(result), mimeType || null, modelId);
 }

@@ -15,6 +15,14 @@ export interface CompositeImportContext {
   parentItems: ImportItem[];
 }
 
+/** An import that ends within its request, once its run has begun. */
+export interface BegunImport {
+  plan: ImportPlan;
+  composite: CompositeImportContext | null;
+}
+
+const IMPORT_ACTOR_TYPES = ["user", "plugin", "agent", "system"];
+
 const invalidComposite = () => new Failure(400, "Invalid composite import context.");
 const inactiveComposite = () => new Failure(409, "Composite import run is not active.");
 const foreignSource = () => new Failure(409, "Composite import source does not belong to the parent run.");
@@ -35,6 +43,12 @@ export function resolveCompositeImportContext(
   return { runId, sourceRef, parent, parentItems };
 }
 
+/** The caller as the records of imports know callers. */
+export function importActorOf(actor: { type?: string; id?: string } | null | undefined): { type: string; id: string } {
+  const type = IMPORT_ACTOR_TYPES.find((known) => known === actor?.type) ?? "user";
+  return { type, id: actor?.id || "local" };
+}
+
 /** The run that a request retries, if any. */
 export function retryParentOf({ importRetry, body }: Pick<Request, "importRetry" | "body">): string | null {
   return importRetry?.retryOfRunId ?? (bodyText(body, "retryOfRunId") || null);
@@ -50,6 +64,21 @@ export function beginImportRun(
   if (!store || composite) return;
   const { runId } = store.create(plan, { retryOfRunId });
   store.start(runId);
+}
+
+/** Due before each piece of work: waits while the import is paused, and throws when it is to be cancelled. */
+export async function passCheckPoint(
+  { importRunStore }: { importRunStore: ImportRunStore },
+  begun: BegunImport,
+): Promise<void> {
+  const runId = controllingRun(begun);
+  await importRunStore.waitWhilePaused(runId);
+  importRunStore.throwIfCancelRequested(runId);
+}
+
+/** One source of a mixed import is paused and cancelled with the whole. */
+export function controllingRun({ composite, plan }: BegunImport): string {
+  return composite?.runId ?? plan.planId!;
 }
 
 /** Records what the request answers. Never throws: the import is done, whether or not its record can be kept. */

@@ -10,12 +10,13 @@ import type { PackageJobs } from "./package-worker.ts";
 import { checkPluginCompatibility } from "./plugin-compatibility.ts";
 import { type InstalledPluginServices, listInstalledPlugins } from "./plugin-directory.ts";
 import { userPluginRoot } from "./plugin-discovery.ts";
-import { clearPluginRuntimeRegistrations, registerInstalled } from "./plugin-registry.ts";
+import { clearPluginRuntimeRegistrations, type PluginContributions, registerInstalled } from "./plugin-registry.ts";
 import type { TrustedKeys } from "./trusted-keys.ts";
 
 export interface InstallerServices extends InstalledPluginServices {
   DATA_DIR: string;
   trustedPluginKeys: TrustedKeys;
+  pluginContributions: PluginContributions;
   auditLog: AuditLog;
   emitEvent: EmitEvent;
 }
@@ -87,7 +88,7 @@ function putInPlace(services: InstallerServices, packages: readonly StagedPackag
       for (const staged of packages) {
         // Asked now, since the package may need one that was installed right before it.
         checkPluginCompatibility(staged.manifest, { installedPlugins: listInstalledPlugins(services) });
-        clearPluginRuntimeRegistrations(db, staged.pluginId);
+        clearPluginRuntimeRegistrations(services, staged.pluginId);
         registerInstalled(db, staged);
         const place = join(root, staged.pluginId);
         if (existsSync(place)) {

@@ -8,13 +8,19 @@ import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
 import type { SecretStore } from "../core/secret-store.ts";
 import { removeFolder } from "./installer-folders.ts";
-import { userPluginRoot } from "./plugin-discovery.ts";
-import { clearPluginRuntimeRegistrations, type PluginState, switchPlugin } from "./plugin-registry.ts";
+import { type DiscoveredPlugin, userPluginRoot } from "./plugin-discovery.ts";
+import {
+  clearPluginRuntimeRegistrations,
+  type PluginContributions,
+  type PluginState,
+  switchPlugin,
+} from "./plugin-registry.ts";
 import type { PluginSecurity } from "./plugin-security.ts";
 import { deletePluginSecureStorage } from "./secure-storage.ts";
 
 interface Services {
   db: Database;
+  pluginContributions: PluginContributions;
   auditLog: AuditLog;
   emitEvent: EmitEvent;
   pluginSecurity: Pick<PluginSecurity, "revokePluginSessions">;
@@ -28,7 +34,10 @@ export interface RuntimeReport {
   crashCount: number;
 }
 
-export function enablePlugin({ db, auditLog, emitEvent }: Services, pluginId: string, actor?: EventActor): void {
+export function enablePlugin(services: Services, plugin: DiscoveredPlugin, actor?: EventActor): void {
+  const { db, pluginContributions, auditLog, emitEvent } = services;
+  const { id: pluginId } = plugin;
+  pluginContributions.apply(plugin); // what is wrong with them keeps the plug-in off
   switchPlugin(db, pluginId, true);
   auditLog(actor, "PLUGIN_ENABLE", "plugins", pluginId);
   emitEvent("system.plugin_enabled", "user", actor?.id, { pluginId });
@@ -37,7 +46,7 @@ export function enablePlugin({ db, auditLog, emitEvent }: Services, pluginId: st
 export function disablePlugin(services: Services, pluginId: string, actor?: EventActor): void {
   const { db, auditLog, emitEvent, pluginSecurity } = services;
   db.transaction(() => {
-    clearPluginRuntimeRegistrations(db, pluginId);
+    clearPluginRuntimeRegistrations(services, pluginId);
     switchPlugin(db, pluginId, false, "disabled");
   }).immediate();
   auditLog(actor, "PLUGIN_DISABLE", "plugins", pluginId);
@@ -46,18 +55,26 @@ export function disablePlugin(services: Services, pluginId: string, actor?: Even
 }
 
 /** Notes how a plug-in fares. One that fails again and again is switched off. */
-export function reportRuntimeState(services: Services, pluginId: string, report: RuntimeReport, actor?: EventActor) {
-  const { db, auditLog, emitEvent, pluginSecurity } = services;
+export function reportRuntimeState(
+  services: Services,
+  plugin: DiscoveredPlugin,
+  report: RuntimeReport,
+  actor?: EventActor,
+) {
+  const { db, pluginContributions, auditLog, emitEvent, pluginSecurity } = services;
+  const { id: pluginId } = plugin;
   const { lastError, crashCount } = report;
   const isolated = report.state === "error" && crashCount >= PLUGIN_FAILURE_THRESHOLD;
   const state = isolated ? "disabled" : report.state;
+  if (state === "active") pluginContributions.apply(plugin);
+  else pluginContributions.clear(pluginId);
   db.transaction(() => {
     db.prepare(`
       UPDATE plugin_registry
       SET enabled = enabled AND ?, lastState = ?, lastError = ?, crashCount = ?, updatedAt = ?
       WHERE pluginId = ?
     `).run(Number(!isolated), state, lastError, crashCount, new Date().toISOString(), pluginId);
-    if (isolated) clearPluginRuntimeRegistrations(db, pluginId);
+    if (isolated) clearPluginRuntimeRegistrations(services, pluginId);
   }).immediate();
   if (isolated) {
     pluginSecurity.revokePluginSessions(pluginId, "plugin-auto-isolated");
@@ -85,8 +102,8 @@ export async function uninstallPlugin(
   pluginSecurity.revokePluginSessions(pluginId, "plugin-uninstalled");
   deletePluginSecureStorage(services, pluginId);
   db.transaction(() => {
+    clearPluginRuntimeRegistrations(services, pluginId);
     db.prepare("DELETE FROM plugin_storage WHERE pluginId = ?").run(pluginId);
-    db.prepare("DELETE FROM plugin_tool_specs WHERE plugin_id = ?").run(pluginId);
   }).immediate();
   await removeFolder(folder);
   auditLog(actor, "PLUGIN_UNINSTALL", "plugins", pluginId);

@@ -1,8 +1,9 @@
 import type { Database } from "better-sqlite3";
+import type { AppLog } from "../core/logs.ts";
 import type { StagedPackage } from "./package-staging.ts";
-import type { PluginDirectory } from "./plugin-directory.ts";
+import { type InstalledPluginServices, isPluginEnabled, type PluginDirectory } from "./plugin-directory.ts";
 import type { DiscoveredPlugin } from "./plugin-discovery.ts";
-import { TOOL_LIST_KEY } from "./plugin-storage.ts";
+import { removePluginTools } from "./tool-registry.ts";
 
 export const PLUGIN_STATES = ["pending", "loading", "active", "error", "disabled"] as const;
 export type PluginState = (typeof PLUGIN_STATES)[number];
@@ -20,6 +21,13 @@ export interface RegisteredPlugin {
   /** As it was installed; how it stands now, its files tell. */
   signatureKeyId: string | null;
   packageFingerprint: string | null;
+}
+
+/** What a plug-in's manifest adds to other parts of the program, as long as the plug-in works. */
+export interface PluginContributions {
+  /** Takes the place of what the plug-in has added before; refuses it whole when anything of it is wrong. */
+  apply(plugin: DiscoveredPlugin): void;
+  clear(pluginId: string): void;
 }
 
 /** The plug-in's row. A new one is on unless its maker or the release wants it otherwise: that is decided once. */
@@ -67,7 +75,30 @@ export function registerInstalled(
 }
 
 /** Forgets what the plug-in has told of itself while it ran, and will tell again when it next runs. */
-export function clearPluginRuntimeRegistrations(db: Database, pluginId: string): void {
-  db.prepare("DELETE FROM plugin_tool_specs WHERE plugin_id = ?").run(pluginId);
-  db.prepare("DELETE FROM plugin_storage WHERE pluginId = ? AND key = ?").run(pluginId, TOOL_LIST_KEY);
+export function clearPluginRuntimeRegistrations(
+  { db, pluginContributions }: { db: Database; pluginContributions: PluginContributions },
+  pluginId: string,
+): void {
+  removePluginTools(db, pluginId);
+  pluginContributions.clear(pluginId);
+}
+
+/** Due at each start: a plug-in that is new gets its row, and one that works now brings what its manifest declares. */
+export function registerPlugins({
+  db,
+  plugins,
+  pluginContributions,
+  appLog,
+}: InstalledPluginServices & { pluginContributions: PluginContributions; appLog: AppLog }): void {
+  for (const plugin of plugins.list()) {
+    const { id: pluginId } = plugin;
+    try {
+      ensureRegistered({ db, plugins }, plugin);
+      if (isPluginEnabled({ db, plugins }, pluginId)) pluginContributions.apply(plugin);
+      else pluginContributions.clear(pluginId);
+    } catch (error) {
+      const { message, code = "PRODUCTPACK_PLUGIN_CONTRIBUTION_INVALID" } = error as NodeJS.ErrnoException;
+      appLog("warn", "ProductPack plugin contribution rejected", { pluginId, code, message });
+    }
+  }
 }

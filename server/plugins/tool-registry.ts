@@ -33,6 +33,12 @@ export function removePluginTool(db: Database, pluginId: string, toolName: strin
   db.prepare("DELETE FROM plugin_tool_specs WHERE tool_name = ? AND plugin_id = ?").run(scopedName, pluginId);
 }
 
+/** All of them, also those that an older release has stored as a list. */
+export function removePluginTools(db: Database, pluginId: string): void {
+  db.prepare("DELETE FROM plugin_tool_specs WHERE plugin_id = ?").run(pluginId);
+  db.prepare("DELETE FROM plugin_storage WHERE pluginId = ? AND key = ?").run(pluginId, TOOL_LIST_KEY);
+}
+
 /** What was stored of a tool; whether its plug-in may do anything now is left open. */
 export function readPluginToolSpec(db: Database, toolName: string): ToolSpec | null {
   const text = db

@@ -1,7 +1,8 @@
 import type { Database } from "better-sqlite3";
 import { Failure } from "../../common/failure.ts";
-import type { ProductPackRecord } from "../../common/product/product-record.ts";
+import { PRODUCTPACK_SCHEMA, type ProductPackRecord } from "../../common/product/product-record.ts";
 import { readAssetDetail } from "../assets/asset-detail.ts";
+import { storeRelation } from "../assets/asset-relations.ts";
 import type { AssetRecord } from "../db/asset-record.ts";
 
 /** An asset whose properties are a product's record. */
@@ -34,6 +35,20 @@ export function readProductLinks(db: Database, productId: string): ProductLink[]
     .pluck()
     .all(productId)
     .map((assetId) => ({ assetId, asset: readAssetDetail(db, assetId) }));
+}
+
+/** Links assets to a product, those of them that are there, and answers how many these are. */
+export function linkAssets(
+  db: Database,
+  productId: string,
+  assetIds: readonly string[],
+  { relation = "product_asset", by, at }: { relation?: string; by: string; at: string },
+): number {
+  const findLive = db.prepare("SELECT 1 FROM models WHERE id = ? AND deleted = 0").pluck();
+  const targets = assetIds.filter((id) => findLive.get(id));
+  const provenance = { source: by, schema: PRODUCTPACK_SCHEMA, at };
+  for (const target of targets) storeRelation(db, { source: productId, target, relation, confidence: 1, provenance });
+  return targets.length;
 }
 
 export function readLinkedAssets(db: Database, productId: string): AssetRecord[] {

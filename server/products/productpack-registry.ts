@@ -6,7 +6,7 @@ import type { ReadinessContext } from "./readiness/readiness-context.ts";
 // The sales channels that products are checked for, and the forms of package that an import takes. The program's own
 // are entered by the modules that know them, others by plug-ins.
 
-type ValidateChannel = (product: ProductPackRecord, context: ReadinessContext) => ChannelReadiness;
+export type ValidateChannel = (product: ProductPackRecord, context: ReadinessContext) => ChannelReadiness;
 
 /** What a package says of itself, for a format that has rules of its own. */
 export interface DescribedPackage {
@@ -45,7 +45,8 @@ type FormatOptions = Partial<Omit<ProductPackFormat, "schema" | "majorVersions">
 /** Removes an entry again; answers whether it was still there. */
 type Remove = () => boolean;
 
-const CORE = "core";
+/** Whose the program's own entries are. */
+export const CORE = "core";
 
 const channels = new Map<string, ProductPackChannel>();
 const formats = new Map<string, ProductPackFormat>();

@@ -65,6 +65,7 @@ import { registerStlAnalysisRoutes } from "./previews/stl-analysis.ts";
 import { registerThreeMfRoutes } from "./previews/threemf.ts";
 import { registerZipEntryRoutes } from "./previews/zip-entry.ts";
 import { registerProductExportRoutes } from "./products/product-export.ts";
+import { registerProductImportRoutes } from "./products/product-import.ts";
 import { registerProductReadinessRoutes } from "./products/product-readiness.ts";
 import { registerJobRoutes, registerTaskRoutes } from "./tasks/tasks.ts";
 import { registerWorkerRoutes } from "./tasks/workers.ts";
@@ -93,6 +94,7 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   // products
   registerProductReadinessRoutes,
   registerProductExportRoutes,
+  registerProductImportRoutes,
   // settings and upkeep
   registerMcpRoutes,
   registerConfigRoutes,

@@ -38,6 +38,7 @@ test("a burst of changes fetches the library once, 300 ms after the last", () =>
 
 const events = [
   { type: "model.batch_moved", passes: ["sse:model"], fetches: 1 },
+  { type: "asset.product.imported", passes: ["sse:model"], fetches: 1 },
   { type: "model.file_added", passes: [], fetches: 0 },
   { type: "agent.suggestion", passes: ["sse:agent"], fetches: 0 },
   { type: "workflow.step_done", passes: ["sse:workflow"], fetches: 0 },

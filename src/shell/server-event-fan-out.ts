@@ -3,7 +3,7 @@ import { byId } from "./element.ts";
 import { type ServerEvent, subscribeEventStatus, subscribeEvents } from "./sse-bus.ts";
 
 const REFETCH_DELAY_MS = 300;
-const LIBRARY_EVENTS = ["model.updated", "model.created", "model.deleted", "model.batch_"];
+const LIBRARY_EVENTS = ["model.updated", "model.created", "model.deleted", "model.batch_", "asset.product."];
 
 /** Whether the library is read again here after such an event, so that nobody else needs to. */
 export function isLibraryEvent(type: string): boolean {

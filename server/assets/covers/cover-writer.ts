@@ -15,6 +15,8 @@ export interface CoverLibrary {
   DIRS: LibraryFolders;
 }
 
+type AssetWithCover = Pick<ThinAssetRecord, "id" | "folder" | "cover">;
+
 /** The page looks for a cover of this name in the asset's folder, and for every other one in the covers folder. */
 const FOLDER_COVER = "cover.png";
 
@@ -41,19 +43,13 @@ export function writeFirstCover({ db, DIRS }: CoverLibrary, assetId: string, pic
 /** Makes an uploaded picture the cover of an asset, and answers the cover's name. */
 export function replaceCover(
   library: CoverLibrary & ChangeServices,
-  asset: Pick<ThinAssetRecord, "id" | "folder" | "cover">,
+  asset: AssetWithCover,
   picture: Uint8Array,
   actor?: EventActor,
 ): string {
-  const { db, DIRS } = library;
-  const { id, folder, cover: oldCover } = asset;
+  const { id, cover: oldCover } = asset;
   const cover = coverNameOf(id);
-  // The page may have shown the old one until now, so it goes last. A name that can't be removed is refused at once.
-  const former = oldCover === cover ? [] : placesOfPictures(DIRS, { folder, cover: oldCover });
-  for (const place of former) ownedPath(place.root, place.name);
-  replaceFile(ownedPath(DIRS.covers, cover), picture);
-  db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(cover, id);
-  removeUnused(library, former);
+  storeCover(library, asset, cover, picture);
   recordAssetChange(library, {
     actor,
     id,
@@ -64,6 +60,22 @@ export function replaceCover(
     event: { type: "model.updated", payload: { id, field: "cover" } },
   });
   return cover;
+}
+
+/** Puts a picture into the covers folder and makes it the cover of an asset. Whom that concerns is told by the caller. */
+export function storeCover(
+  library: CoverLibrary,
+  { id, folder, cover: oldCover }: AssetWithCover,
+  cover: string,
+  picture: Uint8Array,
+): void {
+  const { db, DIRS } = library;
+  // The page may have shown the old one until now, so it goes last. A name that can't be removed is refused at once.
+  const former = oldCover === cover ? [] : placesOfPictures(DIRS, { folder, cover: oldCover });
+  for (const place of former) ownedPath(place.root, place.name);
+  replaceFile(ownedPath(DIRS.covers, cover), picture);
+  db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(cover, id);
+  removeUnused(library, former);
 }
 
 function coverNameOf(assetId: string): string {

@@ -13,15 +13,13 @@ import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { findFileOfRow } from "../../files/asset-files.ts";
 import type { BuiltinTool } from "./builtin-tools.ts";
 import { BOOLEAN, countOf, NUMBER, oneOf, RECORD, schemaOf, TEXT, TEXTS } from "./tool-arguments.ts";
+import { answeringRefusals, Refusal } from "./tool-refusal.ts";
 
 export interface AssetToolLibrary extends ChangeServices, Pick<AssetServices, "getModelById"> {
   db: Database;
   DIRS: { downloads: string; covers: string };
   schedulePreview: SchedulePreview;
 }
-
-/** Why a call came in vain. It is answered, not failed, so that whoever called can do better. */
-class Refusal extends Error {}
 
 const INBOX_STATES = ["active", "inbox", "ignored"];
 const ASSET_ID = { assetId: TEXT, id: TEXT };
@@ -30,7 +28,7 @@ const ASSET_FILE = { assetId: TEXT, modelId: TEXT, id: TEXT, fileId: TEXT, force
 /** What an assistant does with single assets: look into their files, relate them, clear the inbox. */
 export function createAssetTools(library: AssetToolLibrary): Record<string, BuiltinTool> {
   const { db, DIRS, emitEvent, getModelById, schedulePreview } = library;
-  const tools: Record<string, BuiltinTool> = {
+  return answeringRefusals({
     "asset.type.detect": {
       description: "检测资产类型（assetType、MIME）。支持 filename、files[]、assetId 三种输入模式。",
       parameters: schemaOf({ filename: TEXT, files: TEXTS, ...ASSET_ID }),
@@ -146,8 +144,7 @@ export function createAssetTools(library: AssetToolLibrary): Record<string, Buil
         ...decideInboxAsset(library, requireAsset(assetId, id), "ignore", actor),
       }),
     },
-  };
-  return Object.fromEntries(Object.entries(tools).map(([name, tool]) => [name, answeringRefusals(tool)]));
+  });
 
   /** The first id that is given. */
   function requireId(...ids: unknown[]): string {
@@ -179,20 +176,6 @@ export function createAssetTools(library: AssetToolLibrary): Record<string, Buil
   function firstDownload(assetId: string, fileId?: string): ModelFileRow | undefined {
     return listFileRows(db, assetId).find(({ id, downloaded }) => downloaded === 1 && id === (fileId ?? id));
   }
-}
-
-function answeringRefusals(tool: BuiltinTool): BuiltinTool {
-  return {
-    ...tool,
-    run(args, actor) {
-      try {
-        return tool.run(args, actor);
-      } catch (error) {
-        if (error instanceof Refusal) return { ok: false, error: error.message };
-        throw error;
-      }
-    },
-  };
 }
 
 function describeFile(filename: string) {

@@ -1,5 +1,6 @@
 import type { EventActor } from "../../../common/asset-events.ts";
 import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
+import type { EmitEvent } from "../../core/event-bus.ts";
 import { type AssetToolLibrary, createAssetTools } from "./asset-tools.ts";
 import { createLibraryTools, type LibraryToolLibrary } from "./library-tools.ts";
 
@@ -22,11 +23,15 @@ export type BuiltinTools = ReadonlyMap<string, BuiltinTool>;
 
 /** The tools for the library. */
 export function createBuiltinTools(library: LibraryToolLibrary & AssetToolLibrary): Record<string, BuiltinTool> {
-  const ofAssistant: typeof library = {
+  const ofAssistant = namingAssistant(library);
+  return { ...createLibraryTools(ofAssistant), ...createAssetTools(ofAssistant) };
+}
+
+/** Whoever had it done, events name the assistant. Work in the background goes on naming itself. */
+export function namingAssistant<Library extends { emitEvent: EmitEvent }>(library: Library): Library {
+  return {
     ...library,
-    // Whoever had it done, events name the assistant. Work in the background goes on naming itself.
     emitEvent: (type, actor, ...rest) =>
       library.emitEvent(type, isPlainRecord(actor) ? { ...actor, type: "agent" } : actor, ...rest),
   };
-  return { ...createLibraryTools(ofAssistant), ...createAssetTools(ofAssistant) };
 }

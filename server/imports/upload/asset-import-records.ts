@@ -5,6 +5,7 @@ import {
   normalizeImportPlan,
   normalizeImportReceipt,
 } from "../../../common/import-contracts.ts";
+import { importActorOf } from "../request-run.ts";
 import type { AssetImportMode, AssetImportRequest } from "./asset-import-request.ts";
 
 /** What became of one file, or of a whole bundle. The older of two names counts only where the newer one is missing. */
@@ -33,7 +34,6 @@ export interface AssetImportResult {
 
 type ReceiptItem = ReturnType<typeof normalizeLegacyOutcome>;
 
-const IMPORT_ACTOR_TYPES = ["user", "plugin", "agent", "system"];
 const BUNDLE_KEY = "local-upload:bundle";
 
 /** Of several results for one unit, the one that ranks highest tells what became of it. */
@@ -65,10 +65,7 @@ export function createAssetImportPlan(
   return normalizeImportPlan({
     planId,
     entrypoint: "file-upload",
-    actor: {
-      type: IMPORT_ACTOR_TYPES.find((known) => known === actor?.type) ?? "user",
-      id: actor?.id || "local",
-    },
+    actor: importActorOf(actor),
     // A bundle is a new asset too: nothing is attached to one that exists.
     operation: "create",
     grouping: mode === "attach" ? "bundle" : "separate",

@@ -1,15 +1,17 @@
 import { randomUUID } from "node:crypto";
 import type { Request } from "express";
 import type { EventActor } from "../../../common/asset-events.ts";
-import type { ImportPlan, ImportReceipt, ImportRunStatus } from "../../../common/import-contracts.ts";
+import type { ImportReceipt, ImportRunStatus } from "../../../common/import-contracts.ts";
 import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { PluginDirectory } from "../../plugins/plugin-directory.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { getPluginManifest } from "../plugin-entitlement.ts";
 import {
+  type BegunImport,
   beginImportRun,
-  type CompositeImportContext,
+  controllingRun,
+  passCheckPoint,
   persistImportReceipt,
   resolveCompositeImportContext,
   retryParentOf,
@@ -30,11 +32,9 @@ import { createUploadedAsset, type UploadLibrary } from "./uploaded-asset.ts";
 type Library = UploadLibrary & { importRunStore: ImportRunStore; plugins: PluginDirectory };
 
 /** An upload whose run has begun. */
-export interface Upload {
+export interface Upload extends BegunImport {
   request: AssetImportRequest;
-  plan: ImportPlan;
   actor: EventActor;
-  composite: CompositeImportContext | null;
 }
 
 interface UploadAnswer {
@@ -149,18 +149,6 @@ async function importAsBundle(library: Library, upload: Upload, files: readonly 
     const body = { ...summarize(request, []), failed: files.length, error: (error as Error).message };
     return { status: 502, body };
   }
-}
-
-/** Waits while the import is paused; throws when it is to be cancelled. */
-async function passCheckPoint({ importRunStore }: Library, upload: Upload): Promise<void> {
-  const runId = controllingRun(upload);
-  await importRunStore.waitWhilePaused(runId);
-  importRunStore.throwIfCancelRequested(runId);
-}
-
-/** One source of a mixed import is paused and cancelled with the whole. */
-function controllingRun({ composite, plan }: Upload): string {
-  return composite?.runId ?? plan.planId!;
 }
 
 function nameAsset({ name }: AssetImportRequest, { filename }: UploadedFile): string {

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestFolder } from "../../../testing/folders.ts";
-import { forgeSize, packProduct, putPackage } from "../../../testing/product-package.ts";
+import { changeByte, forgeSize, packProduct, putPackage, renameEntry } from "../../../testing/product-package.ts";
 import { zip } from "../../../testing/samples.ts";
 import { createProductPackExtractor, inspectProductPackFile, openProductPackFile } from "./package-reader.ts";
 
@@ -64,7 +64,7 @@ const hostile: [what: string, pack: Buffer, code: string, detail?: object][] = [
   ],
   [
     "two entries of one name",
-    rename(packProduct({ files: { [PHOTO]: "a", "assets\\images\\video.png": "b" } }), "video", "photo"),
+    renameEntry(packProduct({ files: { [PHOTO]: "a", "assets\\images\\video.png": "b" } }), "video", "photo"),
     "PRODUCTPACK_DUPLICATE_ENTRY",
     { entryName: PHOTO },
   ],
@@ -85,14 +85,3 @@ test("a file that lies about its size is stopped while it is written, too", asyn
   const code = "PRODUCTPACK_COMPRESSION_RATIO_LIMIT";
   await expect(createProductPackExtractor(path)(assets[0]!, target)).rejects.toMatchObject({ code });
 });
-
-/** Changes the first byte of an entry's content, which stands behind its name. */
-function changeByte(pack: Buffer, entryName: string): Buffer {
-  pack[pack.indexOf(entryName) + entryName.length]! ^= 0b11000;
-  return pack;
-}
-
-/** The new name has to be as long as the old one. */
-function rename(pack: Buffer, from: string, to: string): Buffer {
-  return Buffer.from(pack.toString("latin1").replaceAll(from, to), "latin1");
-}

@@ -9,3 +9,9 @@ export function refusePackage(code: string, message: string, detail: Record<stri
 export function checksumMismatch(detail: { entryName: string; expected?: string; actual?: string }): Failure {
   return refusePackage("CHECKSUM_MISMATCH", `Checksum mismatch: ${detail.entryName}`, detail);
 }
+
+/** The answer to whatever keeps a package from being imported: none of it is a fault of the server's. */
+export function packageFailure(error: unknown, fallbackCode: string): Failure {
+  const { message, code = fallbackCode, detail = null } = error as NodeJS.ErrnoException & { detail?: unknown };
+  return new Failure(400, message, { code, detail });
+}

@@ -8,13 +8,25 @@ import type { ReadinessContext } from "./readiness-context.ts";
 
 type Lists = Pick<ChannelReadiness, "status" | "errors" | "missing" | "warnings" | "suggestions" | "issueCounts">;
 
-/** Collects the issues of a channel. All of them count, and only the wanted ones are made and kept. */
-export function createIssueLists({
-  issueLimitPerLevel = Number.POSITIVE_INFINITY,
-  issueWindow,
-}: Pick<ReadinessContext, "issueLimitPerLevel" | "issueWindow">) {
-  const lists: Record<ReadinessLevel, ReadinessIssue[]> = { error: [], warning: [], suggestion: [] };
-  const counts: Record<ReadinessLevel, number> = { error: 0, warning: 0, suggestion: 0 };
+const NONE = { errors: [], warnings: [], suggestions: [], issueCounts: { error: 0, warning: 0, suggestion: 0 } };
+
+/**
+ * Collects the issues of a channel. All of them count, and only the wanted ones are made and kept. A channel that builds
+ * on another one begins with what that has found.
+ */
+export function createIssueLists(
+  {
+    issueLimitPerLevel = Number.POSITIVE_INFINITY,
+    issueWindow,
+  }: Pick<ReadinessContext, "issueLimitPerLevel" | "issueWindow">,
+  found: Pick<Lists, "errors" | "warnings" | "suggestions" | "issueCounts"> = NONE,
+) {
+  const lists: Record<ReadinessLevel, ReadinessIssue[]> = {
+    error: [...found.errors],
+    warning: [...found.warnings],
+    suggestion: [...found.suggestions],
+  };
+  const counts = { ...found.issueCounts };
   return { add, finish };
 
   function add(severity: ReadinessSeverity, describe: () => ReadinessIssue): void {

@@ -13,6 +13,7 @@ type Context = Pick<
   | "DATA_DIR"
   | "localOnly"
   | "plugins"
+  | "pluginContributions"
   | "trustedPluginKeys"
   | "pluginCatalogUrl"
   | "httpGet"

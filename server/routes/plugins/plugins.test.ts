@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { openPluginProgram } from "../../../testing/plugin-program.ts";
+import { getProductPackChannel } from "../../products/productpack-registry.ts";
 import { registerPluginRoutes } from "./plugins.ts";
 import { registerPluginStorageRoutes } from "./storage.ts";
 import { registerPluginToolRoutes } from "./tools.ts";
@@ -109,6 +110,37 @@ test("a plug-in that fails for the third time in a row is switched off", async (
   expect(await report({ state: "active", crashCount: "none" })).toMatchObject({ crashCount: 0, enabled: true });
   expect(await report({ crashCount: 250_000 })).toMatchObject({ state: "pending", crashCount: 100_000 });
   expect(await report({ state: "asleep" })).toEqual({ error: "Invalid plugin runtime state" });
+});
+
+test("sales channels of a plug-in are there as long as it works, and a wrong one keeps it off", async () => {
+  const { ask, addPlugin, db } = await openProgram();
+  const contributing = (channel: object) =>
+    addPlugin({
+      id: "shops",
+      permissions: ["productpack:extend"],
+      contributes: { productPack: { channels: [channel] } },
+    });
+  const isThere = () => getProductPackChannel("myshop") !== undefined;
+  const report = (state: string) => ask("POST /api/plugins/shops/runtime-state", { state });
+  contributing({ id: "etsy" });
+  const refusal = { status: 400, body: { code: "PRODUCTPACK_PLUGIN_CONTRIBUTION_INVALID", error: expect.any(String) } };
+  expect(await ask("POST /api/plugins/shops/enable")).toMatchObject(refusal);
+  expect(await report("active")).toMatchObject(refusal);
+  expect(db.prepare("SELECT count(*) FROM plugin_registry").pluck().get()).toBe(0);
+
+  contributing({ id: "myshop" });
+  const steps: [step: () => Promise<unknown>, isThere: boolean][] = [
+    [() => ask("POST /api/plugins/shops/enable"), true],
+    [() => report("error"), false],
+    [() => report("active"), true],
+    [() => ask("POST /api/plugins/shops/disable"), false],
+    [() => ask("POST /api/plugins/shops/enable"), true],
+    [() => ask("DELETE /api/plugins/shops"), false],
+  ];
+  for (const [step, expected] of steps) {
+    await step();
+    expect(isThere(), String(step)).toBe(expected);
+  }
 });
 
 test("a removed plug-in leaves neither data nor keys, also when the first try fails", async () => {

@@ -21,6 +21,7 @@ type Context = Pick<
   | "DATA_DIR"
   | "localOnly"
   | "plugins"
+  | "pluginContributions"
   | "readPluginSignature"
   | "pluginSecurity"
   | "secretStore"
@@ -55,7 +56,7 @@ export function registerPluginRoutes(app: Express, ctx: Context): void {
   });
 
   app.post("/api/plugins/:pluginId/enable", localOnly, requireReleased, ({ params: { pluginId }, actor }, res) => {
-    enablePlugin(ctx, pluginId, actor);
+    enablePlugin(ctx, requirePlugin(pluginId), actor);
     res.json({ ok: true, pluginId, enabled: true });
   });
 
@@ -67,7 +68,7 @@ export function registerPluginRoutes(app: Express, ctx: Context): void {
 
   app.post("/api/plugins/:pluginId/runtime-state", localOnly, requireReleased, ({ params, body, actor }, res) => {
     const { pluginId } = params;
-    res.json({ ok: true, pluginId, ...reportRuntimeState(ctx, pluginId, readReport(body), actor) });
+    res.json({ ok: true, pluginId, ...reportRuntimeState(ctx, requirePlugin(pluginId), readReport(body), actor) });
   });
 
   app.delete("/api/plugins/:pluginId", localOnly, async ({ params, actor }, res) => {

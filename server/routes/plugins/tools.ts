@@ -1,7 +1,6 @@
 import type { Express, Request, Response } from "express";
 import { Failure } from "../../../common/failure.ts";
-import { clearPluginRuntimeRegistrations } from "../../plugins/plugin-registry.ts";
-import { removePluginTool, storePluginTool } from "../../plugins/tool-registry.ts";
+import { removePluginTool, removePluginTools, storePluginTool } from "../../plugins/tool-registry.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { withoutLogRow } from "../without-log-row.ts";
 import { requireOwner } from "./plugin-only.ts";
@@ -14,7 +13,7 @@ export function registerPluginToolRoutes(
   app.use("/api/plugin-tools/:pluginId", localOnly, ownToolsOnly);
 
   app.delete("/api/plugin-tools/:pluginId", ({ params: { pluginId } }, res) => {
-    clearPluginRuntimeRegistrations(db, pluginId);
+    removePluginTools(db, pluginId);
     res.json({ ok: true, pluginId });
   });
 

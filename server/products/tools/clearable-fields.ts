@@ -1,0 +1,40 @@
+import type { UnknownRecord } from "../../../common/exact-record.ts";
+import { compact, mapOf } from "../../../common/product/loose-values.ts";
+
+/** What a product may be without. */
+export const PRODUCT_METADATA_CLEARABLE_FIELDS = [
+  "sku",
+  "description",
+  "brand",
+  "shopName",
+  "category",
+  "price",
+  "currency",
+  "stock",
+  "tags",
+  "attributes",
+  "sourceUrl",
+  "logistics.weightG",
+  "logistics.dimensions",
+  "logistics.shipsFrom",
+];
+
+/** All the names under which a value is looked for, in the logistics or at the top: it would come back from there. */
+const NAMES: Readonly<Record<string, readonly string[]>> = {
+  description: ["description", "copy", "copyText"],
+  "logistics.weightG": ["weightG", "weight"],
+  "logistics.dimensions": ["dimensions"],
+  "logistics.shipsFrom": ["shipsFrom"],
+};
+
+/** A product's stored record without some fields, and which of the wanted ones these are. */
+export function clearProductMetadataFields(record: unknown, requested: readonly string[]) {
+  const fields = [...new Set(requested)].filter((field) => PRODUCT_METADATA_CLEARABLE_FIELDS.includes(field));
+  const names = fields.flatMap((field) => NAMES[field] ?? field);
+  const { logistics, ...properties } = without(mapOf(record), names);
+  return { fields, properties: compact({ ...properties, logistics: without(mapOf(logistics), names) }) };
+}
+
+function without(record: UnknownRecord, names: readonly string[]): UnknownRecord {
+  return Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name)));
+}
