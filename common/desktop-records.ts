@@ -325,6 +325,8 @@ export interface BrowserExtension {
   path: string;
 }
 
+export type ExtensionInstallation = { ok: true; name: string; version: string } | { ok: false; error?: string };
+
 export interface PluginToolCall {
   callId: string;
   toolName: string;

@@ -172,9 +172,14 @@ export function createFileGrants(options: FileGrantsOptions): FileGrants {
   }
 }
 
+/** Where the user's browser extensions lie, a folder each. */
+export function getExtRoot({ data }: DesktopFolders): string {
+  return join(data, "extensions");
+}
+
 /** The folders whose files need no permission for the purpose. They may be missing. */
-function desktopManagedRoots({ data, downloads, dragTemp }: DesktopFolders, purpose: TargetPurpose): string[] {
-  return purpose === "extension" ? [join(data, "extensions")] : [downloads, dragTemp];
+function desktopManagedRoots(folders: DesktopFolders, purpose: TargetPurpose): string[] {
+  return purpose === "extension" ? [getExtRoot(folders)] : [folders.downloads, folders.dragTemp];
 }
 
 /** Only models may go to the programs that open models. */

@@ -20,3 +20,16 @@ test("models in a folder that the user has chosen open without a question, those
   expect(await call("open-in-slicer", putFile(join(createTestFolder(), "lamp.stl")))).toMatchObject({ ok: false });
   expect(record.messages).toHaveLength(1);
 });
+
+const plugins = [
+  { file: "/home/ann/tidier.zip", chosen: "/home/ann/tidier.zip" },
+  { file: "/home/ann/tidier/manifest.json", chosen: "/home/ann/tidier" },
+];
+for (const { file, chosen } of plugins) {
+  test(`whoever picks ${file} chooses the plug-in ${chosen}`, async () => {
+    const { context, call, answers } = await openTestDesktop();
+    setupFolderPickers(context);
+    answers.open = ({ pick }) => (pick === "file" ? [file] : []);
+    expect(await call("show-plugin-dialog")).toBe(chosen);
+  });
+}

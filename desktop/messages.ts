@@ -125,6 +125,7 @@ const MAIN_STRINGS: Record<string, Record<Language, string>> = {
     en: "Choose Plugin Folder (with manifest.json)",
     zh: "选择插件文件夹（含 manifest.json）",
   },
+  dialogPluginFiles: { en: "Plivora Plugin", zh: "Plivora 插件" },
   dialogChooseImportFolder: {
     en: "Choose Import Folder (Ctrl+Click for multiple)",
     zh: "选择导入文件夹（按住 Ctrl 点击可多选）",

@@ -10,14 +10,17 @@ import { createTestFolder, putFile } from "../testing/folders.ts";
 interface LaunchOptions {
   /** The button that is pressed in every dialog; without one they are closed at once. */
   pressed?: string;
+  /** The file that is picked wherever one can be. */
+  picked?: string;
   env?: Record<string, string>;
 }
 
 /** Starts the desktop program, whose window needs a screen. */
-export function launch(port: number, userData: string, { pressed = "", env: own }: LaunchOptions = {}) {
+export function launch(port: number, userData: string, { pressed = "", picked = "", env: own }: LaunchOptions = {}) {
   const dialogs = createTestFolder();
-  const answer = pressed && `echo "${pressed}"; exit 1`;
-  chmodSync(putFile(join(dialogs, "zenity"), `#!/bin/sh\n${answer}\n`), 0o755);
+  const pick = picked && `if [ "$1" = --file-selection ]; then echo "${picked}"; exit; fi`;
+  const press = pressed && `echo "${pressed}"; exit 1`;
+  chmodSync(putFile(join(dialogs, "zenity"), `#!/bin/sh\n${pick}\n${press}\n`), 0o755);
   const { PORT: _, PLIVORA_DATA_DIR: __, ...env } = process.env;
   const child = spawn(process.execPath, ["e2e/desktop-program.mjs", String(port), userData], {
     // a start removes staging folders, which may be another program's in the usual place

@@ -6,6 +6,7 @@ import { builtFolder } from "../../server/files/built.ts";
 import type { PluginReleaseOptions, startServer } from "../../server/server.ts";
 import type { DesktopContext } from "../desktop-context.ts";
 import { readConfigMain } from "../desktop-settings.ts";
+import { setupExtensionIPC } from "../extensions.ts";
 import { createFileGrants, type DesktopFolders } from "../file-grants.ts";
 import { setupFolderPickers } from "../folder-pickers.ts";
 import { removeLeftoverStaging } from "../imports/leftover-staging.ts";
@@ -41,6 +42,7 @@ const SETUPS: readonly ((context: DesktopContext) => void)[] = [
   setupFileMenu,
   setupFileDrags,
   setupFolderPickers,
+  setupExtensionIPC,
   setupLocalFileImportIPC,
   setupPluginIPC,
 ];

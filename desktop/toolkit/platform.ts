@@ -1,3 +1,4 @@
+import type { BrowserExtension } from "../../common/desktop-records.ts";
 import type { OsEncryption } from "../../server/core/secret-store.ts";
 
 /**
@@ -15,6 +16,8 @@ export interface DesktopPlatform {
    * toolkit can't do that.
    */
   readonly startDrag: ((owner: PageHandle, file: string, icon: Uint8Array) => void) | null;
+  /** Those that the window's pages have. Null where the toolkit has none. */
+  readonly extensions: BrowserExtensions | null;
   /** Null where there is none. To find out can take a moment, but the user is asked nothing. */
   openEncryption(): Promise<OsEncryption | null>;
   /** Channels that are handled by then are open to the window's page. */
@@ -156,6 +159,13 @@ export interface WebSession {
 
 export type Permission = "clipboard-sanitized-write" | "fullscreen";
 
+export interface BrowserExtensions {
+  list(): Omit<BrowserExtension, "path">[];
+  /** Loads the extension in a folder, and lets it read local files. Answers its id. */
+  load(folder: string): Promise<string>;
+  remove(id: string): Promise<void>;
+}
+
 // ---------- what the system offers ----------
 
 /** All of them answer later: the server in this process runs on. */
@@ -164,7 +174,14 @@ export interface Dialogs {
   message(owner: MainWindow | null, box: MessageBox): Promise<number>;
   error(title: string, content: string): Promise<void>;
   /** Absolute paths; none when cancelled. */
-  open(owner: MainWindow | null, options: { title: string; pick: "folder" | "folders" }): Promise<string[]>;
+  open(owner: MainWindow | null, picker: Picker): Promise<string[]>;
+}
+
+export interface Picker {
+  title: string;
+  pick: "folder" | "folders" | "file";
+  /** The only files that are shown. */
+  filter?: { name: string; extensions: readonly string[] };
 }
 
 export interface MessageBox {

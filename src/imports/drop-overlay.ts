@@ -1,9 +1,9 @@
 import type { AppContext } from "../shell/app-context.ts";
 import { byId } from "../shell/element.ts";
+import { reportFailure } from "../shell/failure-reason.ts";
 import { translate } from "../shell/i18n.ts";
 import { applyIcons } from "../shell/icons.ts";
 import { holdsFolder, importDroppedItems, type TargetProject } from "./dropped-items.ts";
-import { reportFailure } from "./failure-reason.ts";
 
 let app: Pick<AppContext, "getActiveView" | "getCollections">;
 

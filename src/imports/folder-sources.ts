@@ -1,7 +1,6 @@
 import { apiClient } from "../shell/api.ts";
-
+import { failureReason } from "../shell/failure-reason.ts";
 import { translate } from "../shell/i18n.ts";
-import { failureReason } from "./failure-reason.ts";
 
 export interface FolderSource {
   path: string;

@@ -1,9 +1,9 @@
 import { apiClient } from "../shell/api.ts";
+import { failureReason } from "../shell/failure-reason.ts";
 import { translate } from "../shell/i18n.ts";
 import { showToast } from "../shell/toast.ts";
 import { withoutJunk } from "./chosen-files.ts";
 import { executeLocalImport, type LocalImportOptions, prepareLocalImport } from "./desktop-tickets.ts";
-import { failureReason } from "./failure-reason.ts";
 import { browserLimitMessage, type EncodedFile, encodeFiles, fileToBase64 } from "./file-contents.ts";
 
 /** What the user decided about items that look like assets of the library, by the plan's keys. */

@@ -3,12 +3,12 @@ import { formatDateTime } from "../shell/date-texts.ts";
 import { desktopBridge } from "../shell/desktop-bridge.ts";
 import { confirmDialog } from "../shell/dialogs.ts";
 import { byId, el } from "../shell/element.ts";
+import { failureReason } from "../shell/failure-reason.ts";
 import { translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
+import { createKeptRows } from "../shell/kept-rows.ts";
 import { createPageDialog, disableDuring } from "../shell/page-dialog.ts";
 import { showToast } from "../shell/toast.ts";
-import { failureReason } from "./failure-reason.ts";
-import { createKeptRows } from "./kept-rows.ts";
 
 const FAILURE_NOTICE_MS = 7000;
 

@@ -10,6 +10,7 @@ import type {
   ExportDirectory,
   ExportPreflight,
   ExportReceipt,
+  ExtensionInstallation,
   FailedDownload,
   FinishedDownload,
   ImportExecutionContext,
@@ -154,7 +155,7 @@ interface PluginsAndPickers {
   showMultiFolderDialog(): Promise<string[]>;
   listExtensions(): Promise<BrowserExtension[]>;
   loadExtension(path: string): Promise<DesktopAnswer>;
-  installExtension(sourcePath: string): Promise<DesktopAnswer>;
+  installExtension(sourcePath: string): Promise<ExtensionInstallation>;
   uninstallExtension(id: string): Promise<DesktopAnswer>;
   /** Neither this nor the next can be stopped. */
   onInvokePluginTool(callback: (call: PluginToolCall) => void): void;

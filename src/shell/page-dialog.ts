@@ -60,12 +60,22 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
   }
 }
 
-/** Does what a button is there for; until that is done, a second click can't do it again. */
-export async function disableDuring(button: HTMLButtonElement, work: () => Promise<unknown>): Promise<void> {
+/**
+ * Does what a button is there for; until that is done, a second click can't do it again. What takes long has a text that
+ * the button shows meanwhile.
+ */
+export async function disableDuring(
+  button: HTMLButtonElement,
+  work: () => Promise<unknown>,
+  progressText?: string,
+): Promise<void> {
   const enable = disableForNow(button);
+  const label = [...button.childNodes];
+  if (progressText) button.textContent = progressText;
   try {
     await work();
   } finally {
+    if (progressText) button.replaceChildren(...label);
     enable();
   }
 }

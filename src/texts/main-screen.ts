@@ -152,8 +152,8 @@ export const mainScreen = {
   ],
   uninstallRendererPluginTitle: ["Uninstall plugin", "卸载插件"],
   confirmUninstallRendererPlugin: [
-    (pluginId: string) => `Uninstall the plugin “${pluginId}”?`,
-    (pluginId: string) => `卸载插件“${pluginId}”？`,
+    (pluginId: string) => `Uninstall the plugin “${pluginId}”? What it has stored is deleted, too.`,
+    (pluginId: string) => `卸载插件“${pluginId}”？它存储的数据也会一并删除。`,
   ],
 
   // bookmarks of the built-in browser

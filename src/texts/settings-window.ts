@@ -69,6 +69,7 @@ export const settingsWindow = {
     (declared: Count, total: Count) => `${grouped(declared)} / ${counted(total, "permission")}`,
     (declared: Count, total: Count) => `${grouped(declared)} / ${grouped(total)} 项权限`,
   ],
+  "settingsWindow.perms.sensitive": ["Sensitive", "敏感"],
   "settingsWindow.perms.group.data": ["Data access", "数据访问"],
   "settingsWindow.perms.item.models_read": [
     "Read model data (names, tags, properties and the like)",

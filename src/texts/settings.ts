@@ -149,10 +149,7 @@ export const settings = {
     (name: string) => `即将启用“${name}”。标有 ⚠ 的是敏感权限，可读写素材和文件，或发起网络请求。`,
   ],
   "settings.localInstallEnableBtn": ["Enable plugin", "启用插件"],
-  "settings.localInstallCancelled": [
-    "Cancelled. The plugin's files have been rolled back.",
-    "已取消，插件文件已回滚。",
-  ],
+  "settings.localInstallCancelled": ["Cancelled. Nothing has been installed.", "已取消，未安装任何内容。"],
   "settings.installing": ["Installing…", "安装中…"],
   "settings.installedToast": [
     (name: string, version: string) => `Installed ${name} v${version}`,

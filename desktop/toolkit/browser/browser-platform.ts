@@ -61,6 +61,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     dialogs: zenityDialogs,
     shell: { openPath: openWithSystem, reveal: showInFileManager },
     startDrag: null,
+    extensions: null,
     openEncryption: openKeyringEncryption,
     createWindow: async (window) => openBrowserWindow(await runningBrowser(), window, { rules, channels }),
     popupMenu: (_owner, items) => void chooseFromMenu(items).catch((error) => console.error(error.message)),

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { homedir } from "node:os";
 import { text } from "node:stream/consumers";
 import { environmentForOutsidePrograms } from "../../../server/core/outside-programs.ts";
-import type { Dialogs, MenuItem, MessageBox } from "../platform.ts";
+import type { Dialogs, MenuItem, MessageBox, Picker } from "../platform.ts";
 
 /** Between the chosen paths: no name of a file holds it. */
 const SEPARATOR = "//";
@@ -45,13 +45,16 @@ async function error(title: string, content: string): Promise<void> {
 
 let picker = new AbortController();
 
-async function open(_owner: unknown, { title, pick }: Parameters<Dialogs["open"]>[1]): Promise<string[]> {
+async function open(_owner: unknown, { title, pick, filter }: Picker): Promise<string[]> {
+  const kind = pick === "file" ? [] : ["--directory"];
   const several = pick === "folders" ? ["--multiple", `--separator=${SEPARATOR}`] : [];
+  const patterns = filter?.extensions.map((extension) => `*.${extension}`).join(" ");
+  const shown = filter ? [`--file-filter=${filter.name} | ${patterns}`] : [];
   // By itself it begins with the folders used last, which are none at first.
   const start = `--filename=${homedir()}/`;
   picker.abort(); // the last one lies behind the window, where nobody finds it
   picker = new AbortController();
-  const options = ["--file-selection", "--directory", `--title=${title}`, start, ...several];
+  const options = ["--file-selection", ...kind, `--title=${title}`, start, ...several, ...shown];
   const { exitCode, output } = await ask(options, picker.signal);
   return exitCode === 0 ? output.split(SEPARATOR) : [];
 }

@@ -1,5 +1,7 @@
 import { EventEmitter } from "node:events";
 import { tmpdir } from "node:os";
+import { basename } from "node:path";
+import type { BrowserExtension } from "../../../common/desktop-records.ts";
 import type {
   DesktopPlatform,
   Dialogs,
@@ -9,6 +11,7 @@ import type {
   MessageBox,
   MessageHandler,
   PageHandle,
+  Picker,
   WindowOptions,
 } from "../platform.ts";
 
@@ -16,7 +19,7 @@ import type {
 interface DesktopRecord {
   messages: MessageBox[];
   errors: { title: string; content: string }[];
-  pickers: { title: string; pick: string }[];
+  pickers: Picker[];
   menus: (readonly MenuItem[])[];
   /** Paths. */
   drags: string[];
@@ -30,7 +33,7 @@ interface DesktopRecord {
 /** How the user answers; a test puts its own functions here. At first everything is cancelled. */
 interface RecordedAnswers {
   message: (box: MessageBox) => number | Promise<number>;
-  open: (picker: { title: string; pick: string }) => string[];
+  open: (picker: Picker) => string[];
   /** What the page answers. */
   hasWorkInHand: () => boolean;
   finishSending: () => Promise<void>;
@@ -40,6 +43,7 @@ interface RecordedAnswers {
 export function createRecordedPlatform() {
   const events = new EventEmitter();
   const handlers = new Map<string, MessageHandler>();
+  const extensions = new Map<string, Omit<BrowserExtension, "path">>();
   const answers: RecordedAnswers = {
     message: (box) => box.cancelId,
     open: () => [],
@@ -102,6 +106,15 @@ export function createRecordedPlatform() {
       reveal: async (path) => void record.revealed.push(path),
     },
     startDrag: (_owner, file) => void record.drags.push(file),
+    extensions: {
+      list: () => [...extensions.values()],
+      load: async (folder) => {
+        const id = basename(folder);
+        extensions.set(id, { id, name: id, version: "1.0", description: "" });
+        return id;
+      },
+      remove: async (id) => void extensions.delete(id),
+    },
     openEncryption: async () => null,
     createWindow: async (options) => createWindow(options),
     popupMenu: (_owner, items) => void record.menus.push(items),

@@ -9,6 +9,7 @@ import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import type { Asset } from "../../shell/library-records.ts";
+import { createTabs } from "../../shell/tabs.ts";
 import { showToast } from "../../shell/toast.ts";
 import { isLocalFile, isModelFile } from "../asset-files.ts";
 import { detailModuleKind } from "../asset-kind.ts";
@@ -20,7 +21,6 @@ import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
 import { canLeaveDetailAdapter, destroyDetailAdapter, renderDetailAdapter } from "./detail-adapters.ts";
 import { bindDetailHeader, renderDetailHeader } from "./detail-header.ts";
 import { bindDetailSections, renderDetailSections } from "./detail-sections.ts";
-import { bindDetailTabs, selectDetailTab } from "./detail-tabs.ts";
 import { bindPanelSize, leaveFullscreen } from "./panel-size.ts";
 
 type DetailPanelApp = Pick<
@@ -39,12 +39,13 @@ type DetailPanelApp = Pick<
 
 let app: DetailPanelApp = standBy;
 const openings = createLateAnswerGuard();
+const detailTabs = createTabs(["preview", "files", "info", "production"]);
 
 export function initDetail(given: DetailPanelApp): void {
   app = given;
   connectDetail(given);
   registerBuiltinDetailAdapters();
-  bindDetailTabs();
+  detailTabs.bind();
   bindPanelSize();
   bindDetailHeader(given, closeRightPanel);
   bindDetailSections(given);
@@ -118,7 +119,7 @@ function showAssetDetail(asset: Asset): void {
   app.renderSidebar();
   const kind = detailModuleKind(asset);
   showKind(kind);
-  selectDetailTab("preview");
+  detailTabs.select("preview");
   renderDetailHeader(asset);
   announce("qv:detail-model-changed", { model: asset });
   const model = kind === "3d_model" ? asset.files?.filter(isModelFile).find(isLocalFile) : undefined;

@@ -1,8 +1,8 @@
 import { byId, setText } from "../../shell/element.ts";
+import { reportFailure } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { classifyLocalSources, describeLocalSources, isProductPackFile, withoutJunk } from "../chosen-files.ts";
 import { holdsFolder, importDroppedItems } from "../dropped-items.ts";
-import { reportFailure } from "../failure-reason.ts";
 import { dialogState, endTurns } from "./dialog-state.ts";
 import { dropPreparedImports } from "./held-tickets.ts";
 

@@ -1,10 +1,10 @@
 import { apiClient } from "../../shell/api.ts";
 import { formatDateTime } from "../../shell/date-texts.ts";
 import { byId, el, setHidden } from "../../shell/element.ts";
+import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import { createPageDialog } from "../../shell/page-dialog.ts";
-import { failureReason } from "../failure-reason.ts";
 import { runDetail } from "./run-detail.ts";
 import {
   entrypointLabel,

@@ -1,11 +1,11 @@
 import { apiClient } from "../../shell/api.ts";
 import { byId, el } from "../../shell/element.ts";
+import { failureReason } from "../../shell/failure-reason.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
+import { createKeptRows } from "../../shell/kept-rows.ts";
 import { disableDuring } from "../../shell/page-dialog.ts";
 import { subscribeEvents } from "../../shell/sse-bus.ts";
 import { showToast } from "../../shell/toast.ts";
-import { failureReason } from "../failure-reason.ts";
-import { createKeptRows } from "../kept-rows.ts";
 import { type DockAction, dockRuns, importDockActions, runPercent } from "./dock-rows.ts";
 import { entrypointLabel, isFinished, type ListedRun, progressLabel, statusLabel } from "./run-texts.ts";
 

@@ -1,11 +1,11 @@
 import { apiClient } from "../../shell/api.ts";
 import { confirmDialog } from "../../shell/dialogs.ts";
 import { byId, el } from "../../shell/element.ts";
+import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { disableDuring } from "../../shell/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { executeLocalImport, prepareLocalImport } from "../desktop-tickets.ts";
-import { failureReason } from "../failure-reason.ts";
 import { encodeFiles } from "../file-contents.ts";
 import { library } from "../library-access.ts";
 import { askBeforeLeaving } from "../runs/leaving-page.ts";

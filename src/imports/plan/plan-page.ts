@@ -1,5 +1,6 @@
 import { formatSize } from "../../shell/display-values.ts";
 import { byId, el, setHidden, setText } from "../../shell/element.ts";
+import { failureReason } from "../../shell/failure-reason.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { showToast } from "../../shell/toast.ts";
@@ -7,7 +8,6 @@ import { grouped } from "../../texts/wording.ts";
 import { dialogState, endTurns, type GroupingStrategy, type ImportMode } from "../dialog/dialog-state.ts";
 import { dropPreparedImports } from "../dialog/held-tickets.ts";
 import { leavePreflight, showPlanPane } from "../dialog/import-dialog.ts";
-import { failureReason } from "../failure-reason.ts";
 import type { FolderSourceSummary } from "../folder-sources.ts";
 import { isPassedOver } from "../runs/receipt-tally.ts";
 import type { DuplicateCandidate } from "./duplicate-candidates.ts";

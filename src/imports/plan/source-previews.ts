@@ -1,11 +1,11 @@
 import { apiClient } from "../../shell/api.ts";
+import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { type LocalImportOptions, prepareLocalImport, requestProductPackTicket } from "../desktop-tickets.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
 import { cancelTickets, type Ticket } from "../dialog/held-tickets.ts";
-import { failureReason } from "../failure-reason.ts";
 import { encodeFiles } from "../file-contents.ts";
 import type { FolderSource } from "../folder-sources.ts";
 import { failedSourcePreflight, type ImportPreflight, type PlanTarget } from "./import-plan-view.ts";

@@ -1,9 +1,9 @@
 import { apiClient } from "../../shell/api.ts";
 import { confirmDialog } from "../../shell/dialogs.ts";
+import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
 import { chosenFolders, isIncrementalMode, showFolderProgress, showFolderSources } from "../dialog/folder-pane.ts";
-import { failureReason } from "../failure-reason.ts";
 import { classifyFolders, type FolderSource } from "../folder-sources.ts";
 import { library } from "../library-access.ts";
 import { FailedImportJob, followImportJob } from "./import-job.ts";

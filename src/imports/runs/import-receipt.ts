@@ -1,10 +1,10 @@
 import { ApiError } from "../../shell/api.ts";
 import { byId, el } from "../../shell/element.ts";
+import { failureReason, withoutSystemCall } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast, type ToastKind } from "../../shell/toast.ts";
 import { type ProgressTone, showFolderProgress, showFolderReceipt } from "../dialog/folder-pane.ts";
 import { closeImportModal, isImportModalOpen } from "../dialog/import-dialog.ts";
-import { failureReason, withoutSystemCall } from "../failure-reason.ts";
 import { library } from "../library-access.ts";
 import {
   isPassedOver,

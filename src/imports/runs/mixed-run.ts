@@ -1,12 +1,12 @@
 import type { ImportExecutionContext } from "../../../common/desktop-records.ts";
 import { apiClient } from "../../shell/api.ts";
+import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { executeLocalImport, runProductPackTicket } from "../desktop-tickets.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
 import { chosenFolders, showFolderProgress } from "../dialog/folder-pane.ts";
 import { cancelTickets, type Ticket, takeTickets, useTicket } from "../dialog/held-tickets.ts";
-import { failureReason } from "../failure-reason.ts";
 import { encodeFiles } from "../file-contents.ts";
 import { library } from "../library-access.ts";
 import type { DuplicateDecisions } from "../local-import.ts";

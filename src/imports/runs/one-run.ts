@@ -1,8 +1,8 @@
+import { failureReason, reportFailure } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
 import { markFolderReview, showFolderProgress, showFolderReceipt, showStopButton } from "../dialog/folder-pane.ts";
-import { failureReason, reportFailure } from "../failure-reason.ts";
 
 /** Folders are imported by one run at a time; true, with a notice, while there is one. */
 export function refuseSecondRun(): boolean {

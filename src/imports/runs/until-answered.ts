@@ -1,4 +1,4 @@
-import { hasNoAnswer } from "../failure-reason.ts";
+import { hasNoAnswer } from "../../shell/failure-reason.ts";
 
 const RETRY_DELAY_MS = 1000;
 

@@ -1,7 +1,7 @@
-import { ApiError } from "../shell/api.ts";
-import { errorMessage } from "../shell/display-values.ts";
-import { tField, translate } from "../shell/i18n.ts";
-import { showToast } from "../shell/toast.ts";
+import { ApiError } from "./api.ts";
+import { errorMessage } from "./display-values.ts";
+import { tField, translate } from "./i18n.ts";
+import { showToast } from "./toast.ts";
 
 /** Why something failed, in words for the user. */
 export function failureReason(error: unknown): string {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ApiError } from "../shell/api.ts";
+import { ApiError } from "./api.ts";
 import { failureReason } from "./failure-reason.ts";
 
 const messages = [
