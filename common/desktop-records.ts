@@ -138,6 +138,8 @@ export interface LocalFileImportResult {
   /** The ids of new assets. */
   firstId: string | null;
   importedIds: string[];
+  /** The assets that hold what the library had already. */
+  reusedIds: string[];
   jobId: string;
   taskId: string | null;
   receipt: unknown;

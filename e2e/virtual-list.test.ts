@@ -32,10 +32,11 @@ beforeEach(async () => {
   await page.evaluate(`
     items = Array.from({ length: ${LENGTH} }, (_, index) => ({ id: String(index), name: "Asset " + index }));
     nearEnd = 0;
-    list = lists.createVirtualList({
+    options = {
       root, scroller, keyOf: (item) => item.id, onNearEnd: () => nearEnd++,
       draw: (item) => Object.assign(document.createElement("button"), { id: "item-" + item.id, textContent: item.name }),
-    });
+    };
+    list = lists.createVirtualList(options);
     list.show(items);`);
 });
 
@@ -99,4 +100,10 @@ test("the reader keeps their place, and the focus theirs, when the columns chang
   expect(Math.abs(numberOf(narrow.first) - numberOf(first))).toBeLessThan(5);
   expect(Math.abs(numberOf(rows.first) - numberOf(first))).toBeLessThan(5);
   expect(await page.evaluate("document.activeElement.textContent")).toBe(first);
+});
+
+test("in a list that has just come into view, an item far down is found at once", async () => {
+  await run("scroller.hidden = true; list.stop(); list = lists.createVirtualList(options); list.show(items)");
+  const found = await page.evaluate("scroller.hidden = false; list.reveal('40000')?.textContent");
+  expect(found).toBe("Asset 40000");
 });

@@ -63,6 +63,26 @@ interface RecordOptions {
   metadata?: unknown;
 }
 
+/** What an asset's row says of it, beside the properties. */
+interface ProductRow {
+  id: string;
+  name: string;
+  sourceUrl?: string | null;
+  addedAt?: string | null;
+  properties?: unknown;
+}
+
+/** The record of a product as it is stored: by an older release perhaps, or from outside. No time in it changes. */
+export function readProductRecord({ id, name, sourceUrl, addedAt, properties }: ProductRow): ProductPackRecord {
+  const stored = mapOf(properties);
+  return normalizeProductPackProperties(stored, {
+    title: firstText(stored.title, name),
+    sourceUrl: firstText(stored.sourceUrl, sourceUrl),
+    packageId: id,
+    now: firstText(stored.updatedAt, stored.capturedAt, addedAt),
+  });
+}
+
 /** The one form in which products are read, checked and exchanged. It takes anything, and keeps unknown fields. */
 export function normalizeProductPackProperties(input: unknown, options: RecordOptions = {}): ProductPackRecord {
   const [given, metadata] = [mapOf(input), mapOf(options.metadata)];

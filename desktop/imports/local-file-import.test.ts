@@ -1,6 +1,7 @@
 import { readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, test, vi } from "vitest";
+import type { LocalFileImportResult } from "../../common/desktop-records.ts";
 import { readActor } from "../../server/access/request-boundary.ts";
 import { createFolderImportJobs } from "../../server/imports/folder/folder-import-jobs.ts";
 import { createImportRunStore } from "../../server/imports/import-run-store.ts";
@@ -87,8 +88,11 @@ test("files that are imported apart become an asset each and join the collection
     mode: "separate",
     name: "Both",
   });
-  expect(await call("execute-local-file-import", ticketId)).toMatchObject({ ok: 2 });
+  const { importedIds } = (await call("execute-local-file-import", ticketId)) as LocalFileImportResult;
   expect(assets()).toMatchObject([{ name: "lamp" }, { name: "vase" }]);
+  const again = await prepare([choose("lamp.stl")], { mode: "separate" });
+  const reused = { importedIds: [], reusedIds: [importedIds[0]] };
+  expect(await call("execute-local-file-import", again.ticketId)).toMatchObject(reused);
 });
 
 test("an import can be cancelled at any moment, and no copy outlives it", async () => {

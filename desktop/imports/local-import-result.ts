@@ -16,6 +16,7 @@ export function toLocalImportResult(job: FolderImportJob): LocalImportResult {
     cancelled: job.status === "cancelled",
     firstId: importedIds[0] ?? null,
     importedIds,
+    reusedIds: files.flatMap(({ status, existingId }) => (status === "reused" && existingId ? [existingId] : [])),
     receipt,
   };
 }
@@ -30,5 +31,6 @@ export const PENDING_RESULT: Readonly<LocalImportResult> = {
   cancelled: false,
   firstId: null,
   importedIds: [],
+  reusedIds: [],
   receipt: null,
 };

@@ -1,6 +1,5 @@
 import type { Database } from "better-sqlite3";
-import { firstText, mapOf } from "../../common/product/loose-values.ts";
-import { normalizeProductPackProperties } from "../../common/product/product-record.ts";
+import { readProductRecord } from "../../common/product/product-record.ts";
 import { type AssetRecord, type ModelRow, rowToModel } from "../db/asset-record.ts";
 
 /** Everything about one asset; null for one that is gone or in the trash. */
@@ -15,17 +14,9 @@ export function rowToAssetWithTags(db: Database, row: ModelRow): AssetRecord {
   return normalizeProductPackOnRead({ ...asset, tags: readTags(db, row.id) ?? asset.tags });
 }
 
-/** The stored properties may come from an older release, or from outside. Reading them changes no time in them. */
 function normalizeProductPackOnRead(asset: AssetRecord): AssetRecord {
   if (asset.assetType !== "product" && asset.source !== "productpack") return asset;
-  const stored = mapOf(asset.properties);
-  const properties = normalizeProductPackProperties(stored, {
-    title: firstText(stored.title, asset.name),
-    sourceUrl: firstText(stored.sourceUrl, asset.sourceUrl),
-    packageId: asset.id,
-    now: firstText(stored.updatedAt, stored.capturedAt, asset.addedAt),
-  });
-  return { ...asset, assetType: "product", properties };
+  return { ...asset, assetType: "product", properties: readProductRecord(asset) };
 }
 
 function readTags(db: Database, id: string): string[] | null {

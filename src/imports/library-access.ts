@@ -1,6 +1,6 @@
 import { type AppContext, standBy } from "../shell/app-context.ts";
 
-type Library = Pick<AppContext, "fetchModels" | "openDetail" | "openDetailById">;
+type Library = Pick<AppContext, "fetchModels" | "openDetailById">;
 
 /** What imports do with the library when they have changed it. */
 export let library: Library = standBy;

@@ -31,7 +31,9 @@ test("without the desktop 10 MB go through, and not a byte more, however it is d
 test("of separate files each stands for itself, and what waits for a review is told", async () => {
   answer.mockImplementationOnce(() => Response.json({ error: "disk full" }, { status: 502 }));
   answer.mockImplementationOnce(() => Response.json({ imported: 0, review: 1 }));
-  const files = ["a.stl", "b.stl", "c.stl"].map((name) => file(name));
+  answer.mockImplementationOnce(() => Response.json({ results: [{ status: "duplicate", dupeOfId: "known" }] }));
+  const files = ["a.stl", "b.stl", "c.stl", "d.stl"].map((name) => file(name));
   const result = await importLocalFiles(files, { mode: "separate" });
-  expect(result).toMatchObject({ ok: 1, review: 1, failed: 1, failure: "disk full", ids: ["c.stl"] });
+  expect(result).toMatchObject({ ok: 1, review: 1, failed: 1, failure: "disk full", ids: ["d.stl"] });
+  expect(result.reusedIds).toEqual(["known"]);
 });

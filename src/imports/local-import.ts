@@ -25,6 +25,8 @@ export interface LocalImportResult {
   failed: number;
   ignored: number;
   ids: string[];
+  /** The assets that hold the files that the library has already. */
+  reusedIds: string[];
   /** Why files have failed, as far as the server says. */
   failure?: string;
   /** The desktop goes on importing; nothing else is known yet. */
@@ -37,10 +39,10 @@ interface UploadAnswer {
   review?: number;
   failed?: number;
   ignored?: number;
-  results?: { status?: string; id?: string }[];
+  results?: { status?: string; id?: string; dupeOfId?: string }[];
 }
 
-const nothing: LocalImportResult = { ok: 0, duplicate: 0, review: 0, failed: 0, ignored: 0, ids: [] };
+const nothing: LocalImportResult = { ok: 0, duplicate: 0, review: 0, failed: 0, ignored: 0, ids: [], reusedIds: [] };
 
 /** Imports files by way of the desktop, or of a request in a browser without one. */
 export async function importLocalFiles(chosen: readonly File[], options: ImportOptions): Promise<LocalImportResult> {
@@ -56,8 +58,17 @@ export async function importByTicket(
   { duplicateDecisions, retryOfRunId }: Pick<ImportOptions, "duplicateDecisions" | "retryOfRunId">,
 ): Promise<LocalImportResult> {
   const answer = await executeLocalImport(ticketId, { duplicateDecisions, retryOfRunId });
-  const { ok = 0, duplicate = 0, review = 0, failed = 0, ignored = 0, importedIds = [], pending } = answer;
-  return { ok, duplicate, review, failed, ignored, ids: importedIds, pending };
+  const {
+    ok = 0,
+    duplicate = 0,
+    review = 0,
+    failed = 0,
+    ignored = 0,
+    importedIds = [],
+    reusedIds = [],
+    pending,
+  } = answer;
+  return { ok, duplicate, review, failed, ignored, ids: importedIds, reusedIds, pending };
 }
 
 async function importFiles(files: File[], options: ImportOptions): Promise<LocalImportResult> {
@@ -108,7 +119,8 @@ async function tryUpload(fileCount: number, send: () => Promise<UploadAnswer>): 
   try {
     const { imported = 0, duplicate = 0, review = 0, failed = 0, ignored = 0, results = [] } = await send();
     const ids = results.flatMap(({ status, id }) => (status === "imported" && id ? [id] : []));
-    return { ok: imported, duplicate, review, failed, ignored, ids };
+    const reusedIds = results.flatMap(({ status, dupeOfId }) => (status === "duplicate" && dupeOfId ? [dupeOfId] : []));
+    return { ok: imported, duplicate, review, failed, ignored, ids, reusedIds };
   } catch (error) {
     return { ...nothing, failed: fileCount, failure: failureReason(error) };
   }
@@ -127,6 +139,7 @@ function add(sum: LocalImportResult, result: LocalImportResult): LocalImportResu
     failed: sum.failed + result.failed,
     ignored: sum.ignored + result.ignored,
     ids: [...sum.ids, ...result.ids],
+    reusedIds: [...sum.reusedIds, ...result.reusedIds],
     failure: sum.failure ?? result.failure,
   };
 }

@@ -26,7 +26,7 @@ import { bindImportReceipt } from "./runs/import-receipt.ts";
 import { refuseSecondRun } from "./runs/one-run.ts";
 
 /** Binds the import dialog: two panes to choose what comes in, the plan, and the import itself. */
-export function initModal(app: Pick<AppContext, "fetchModels" | "openDetail" | "openDetailById">): void {
+export function initModal(app: Pick<AppContext, "fetchModels" | "openDetailById">): void {
   initLibraryAccess(app);
   initImportDialog();
   initUploadPane();

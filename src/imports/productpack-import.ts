@@ -37,7 +37,8 @@ export async function importProductPackFiles(
     }
   }
   if (result.ok > 0) await library.fetchModels();
-  if (result.firstId) library.openDetail(result.firstId);
+  // The loaded list may lack it. Should it not open, it is in the library all the same.
+  if (result.firstId) await library.openDetailById(result.firstId).catch(() => {});
   return result;
 }
 

@@ -18,6 +18,7 @@ const ICONS_BY_ASSET_TYPE: Readonly<Record<string, string>> = {
   audio: "music",
   "3d_model": "box",
   spreadsheet: "file-spreadsheet",
+  product: "tag",
 };
 
 const OTHER = "paperclip";

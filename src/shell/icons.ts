@@ -11,9 +11,9 @@ const drawings = import.meta.glob<string>(
     "/node_modules/lucide-static/icons/{link,list,loader-circle,maximize,minus,monitor,music,package,palette}.svg",
     "/node_modules/lucide-static/icons/{paperclip,pause,paw-print,pencil,pin,pizza,play,plug,plus,printer}.svg",
     "/node_modules/lucide-static/icons/{puzzle,refresh-cw,rocket,rotate-ccw,ruler,scissors,search,settings}.svg",
-    "/node_modules/lucide-static/icons/{skip-forward,skull,sparkles,square,square-check,star,swords,tag}.svg",
-    "/node_modules/lucide-static/icons/{trash-2,triangle-alert,type,undo-2,ungroup,user,utensils,video}.svg",
-    "/node_modules/lucide-static/icons/{wrench,x,zap}.svg",
+    "/node_modules/lucide-static/icons/{shopping-bag,skip-forward,skull,sparkles,square,square-check,star,swords}.svg",
+    "/node_modules/lucide-static/icons/{tag,trash-2,triangle-alert,type,undo-2,ungroup,user,utensils}.svg",
+    "/node_modules/lucide-static/icons/{video,wrench,x,zap}.svg",
   ],
   { eager: true, import: "default", query: "?raw" },
 );

@@ -15,11 +15,12 @@ export function createTabs<Tab extends string>(
     for (const tab of tabs) {
       buttonOf(tab)?.addEventListener("click", () => select(tab));
       buttonOf(tab)?.addEventListener("keydown", (event) => {
-        const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key];
-        if (!step) return;
-        event.preventDefault();
         const shown = tabs.filter((other) => buttonOf(other)?.hidden === false);
-        const next = shown[(shown.indexOf(tab) + step + shown.length) % shown.length]!;
+        const current = shown.indexOf(tab);
+        const place = { ArrowRight: (current + 1) % shown.length, ArrowLeft: current - 1, Home: 0, End: -1 }[event.key];
+        if (place === undefined) return;
+        event.preventDefault();
+        const next = shown.at(place)!; // before the first one comes the last
         select(next);
         buttonOf(next)?.focus();
       });

@@ -78,6 +78,7 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
   function reveal(key: string): HTMLElement | null {
     const index = items.findIndex((item) => keyOf(item) === key);
     if (index < 0) return null;
+    adapt(); // a list that was hidden until now doesn't know yet how high its rows are
     const rowTop = Math.floor(index / columnCount) * rowPx;
     const hiddenAbove = hiddenPx();
     const lowestTop = hiddenAbove + scroller.clientHeight - rowPx;

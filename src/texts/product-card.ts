@@ -161,9 +161,13 @@ export const productCard = {
   "productPreview.saving": ["Saving…", "保存中…"],
   "productPreview.saveProductToast": ["Product fields saved", "商品字段已保存"],
   "productPreview.saveProductFailedToast": ["The product fields couldn't be saved", "商品字段保存失败"],
+  "productPreview.attributesInvalid": [
+    "The attributes begin with “{”, but there is a mistake in their JSON",
+    "属性以“{”开头，但不是有效的 JSON",
+  ],
   "productPreview.titleRequired": ["Enter a product title", "商品标题不能为空"],
   "productPreview.versionConflict": [
-    "This product package was changed in another editor. To keep that work, your changes weren't saved. Open the product again, then merge your changes.",
+    "Another editor has changed this product, so your changes weren't saved. Open it again, then merge them.",
     "商品包已被其他编辑器修改。为避免覆盖他人内容，当前保存已阻止；请重新打开商品后再合并修改。",
   ],
 
@@ -196,6 +200,9 @@ export const productCard = {
   "productPreview.variant.add": ["+ Add variant", "＋ 添加变体"],
   "productPreview.variant.remove": ["Remove variant", "删除变体"],
   "productPreview.variant.save": ["Save variants", "保存变体"],
+  "productPreview.variant.problem.price": ["The price has to be a number from 0", "价格必须是不小于 0 的数字"],
+  "productPreview.variant.problem.stock": ["The stock has to be a whole number from 0", "库存必须是不小于 0 的整数"],
+  "productPreview.variant.problem.sku": ["Another variant has the same SKU", "SKU 与其他变体重复"],
   "productPreview.variant.saved": ["Variants saved", "变体已保存"],
 
   // channels

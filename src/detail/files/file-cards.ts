@@ -1,10 +1,10 @@
-import { byId, el } from "../../shell/element.ts";
+import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 
 /*
- * The cards of an asset's files, in the strip of 3D files and in the gallery of pictures. The one whose file the viewer
- * shows is marked among them all.
+ * The cards of an asset's files, in the strip of 3D files and in the gallery of pictures, or in a product's. The one whose
+ * file is shown large is marked among all cards of the same tab.
  */
 
 interface FileCard {
@@ -55,9 +55,8 @@ export function showCardPicture(card: HTMLElement, [address, ...others]: readonl
 }
 
 function markActive(card: HTMLElement): void {
-  for (const id of ["model-file-strip", "image-gallery"]) {
-    for (const other of byId(id)?.querySelectorAll(".active") ?? []) other.classList.remove("active");
-  }
+  const others = card.closest('[role="tabpanel"]')?.querySelectorAll(".file-card.active") ?? [];
+  for (const other of others) other.classList.remove("active");
   card.classList.add("active");
 }
 

@@ -63,26 +63,12 @@ function chooseFiles(): void {
   picker.click();
 }
 
-/** Lets the user drop files on an element, which stays while its content is drawn anew. */
-export function takeDroppedFiles(target: HTMLElement): void {
-  target.ondragover = (event) => {
-    if (!event.dataTransfer?.types.includes("Files")) return;
-    event.preventDefault();
-    target.classList.add("dragover");
-  };
-  target.ondragleave = ({ relatedTarget }) => {
-    if (!target.contains(relatedTarget as Node | null)) target.classList.remove("dragover");
-  };
-  target.ondrop = (event) => {
-    target.classList.remove("dragover");
-    const dropped = [...(event.dataTransfer?.files ?? [])];
-    if (dropped.length === 0) return;
-    event.preventDefault();
-    const models = dropped.filter(({ name }) => viewable3dExtensions.has(normalizeExtension(name)));
-    const ignored = dropped.length - models.length;
-    if (ignored > 0) showToast(translate("detail.ignoredNon3dToast", ignored), "error");
-    void uploadAll(models);
-  };
+/** Adds the 3D files among those that the user has dropped. */
+export function uploadDroppedFiles(dropped: File[]): void {
+  const models = dropped.filter(({ name }) => viewable3dExtensions.has(normalizeExtension(name)));
+  const ignored = dropped.length - models.length;
+  if (ignored > 0) showToast(translate("detail.ignoredNon3dToast", ignored), "error");
+  void uploadAll(models);
 }
 
 /** One after another, since each is held in memory as a whole. The user may open another asset meanwhile. */

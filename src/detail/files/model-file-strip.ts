@@ -12,11 +12,12 @@ import {
   isModelFile,
 } from "../asset-files.ts";
 import { getPreferredSlicerFile, onFileAdded } from "../shown-asset.ts";
+import { takeDroppedFiles } from "./dropped-files.ts";
 import { createFileCard, showCardPicture } from "./file-cards.ts";
 import { dragAssetFile, preExtractEntry } from "./file-drag.ts";
 import { previewAssetFile } from "./file-preview.ts";
 import { cancelFileThumbnails, fileThumbnailUrl, queueFileThumbnails } from "./file-thumbnails.ts";
-import { createAddCard, takeDroppedFiles } from "./file-upload.ts";
+import { createAddCard, uploadDroppedFiles } from "./file-upload.ts";
 
 onFileAdded((asset) => renderModelFileStrip(asset, byId("model-files-section")?.hidden === false));
 
@@ -32,7 +33,7 @@ export function renderModelFileStrip(asset: Asset, isShown: boolean): void {
   const files = (asset.files ?? []).filter(isModelFile);
   const active = chooseActive(files);
   strip.append(...files.map((file) => createModelFileCard(asset, file, file === active)), createAddCard());
-  takeDroppedFiles(strip);
+  takeDroppedFiles(strip, uploadDroppedFiles);
   void queueFileThumbnails(asset, files, (key, picture) => {
     const cards = [...strip.querySelectorAll<HTMLElement>(".file-card")];
     const card = cards.find(({ dataset }) => dataset.mod3dKey === key);

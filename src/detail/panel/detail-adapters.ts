@@ -40,13 +40,15 @@ export function pickDetailAdapter(asset: Asset, files: readonly AssetFileEntry[]
   return byPriority.find((adapter) => adapter.canHandle(asset, files)) ?? null;
 }
 
+/** An adapter that draws once more, for the same asset perhaps, decides itself what it keeps. */
 export async function renderDetailAdapter(
   container: HTMLElement,
   asset: Asset,
   context: DetailAdapterContext,
 ): Promise<void> {
-  destroyDetailAdapter();
-  current = pickDetailAdapter(asset, asset.files ?? []);
+  const next = pickDetailAdapter(asset, asset.files ?? []);
+  if (next !== current) destroyDetailAdapter();
+  current = next;
   await current?.render(container, asset, context);
 }
 

@@ -15,6 +15,7 @@ import { isLocalFile, isModelFile } from "../asset-files.ts";
 import { detailModuleKind } from "../asset-kind.ts";
 import { cancelFileThumbnails } from "../files/file-thumbnails.ts";
 import { saveNotesNow } from "../info/asset-notes.ts";
+import { readAsset } from "../read-asset.ts";
 import { connectDetail, findDetailAsset, holdDetailAsset, preferSlicerFile } from "../shown-asset.ts";
 import { initAssetTrash } from "./asset-trash.ts";
 import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
@@ -168,19 +169,6 @@ async function takeCoverFromArchive(id: string): Promise<void> {
   }
 }
 
-/**
- * An asset read by its id has its tags in small letters; the next change of a tag would store them so. The selection's
- * answer has them as they are.
- */
-async function readAsset(id: string): Promise<Asset | null> {
-  const [asset, resolved] = await Promise.all([
-    apiClient.get<Asset>(`/api/models/${encodeURIComponent(id)}`),
-    apiClient.post<{ models: Asset[] }>("/api/models/export-resolve", { ids: [id] }),
-  ]);
-  const tags = resolved.models.find((model) => model.id === id)?.tags;
-  return tags ? { ...asset, tags } : asset;
-}
-
 function mayLeaveFor(id: string): boolean {
   return id === app.getCurrentModelId() || canLeaveDetailAdapter();
 }
@@ -198,6 +186,7 @@ function showKind(kind: string): void {
   if (!classes) return;
   for (const name of [...classes]) if (name.startsWith("mod-active-")) classes.remove(name);
   classes.add(kind === "3d_model" ? "mod-active-3d" : `mod-active-${kind.replaceAll("_", "-")}`);
+  classes.toggle("product-detail-active", kind === "product");
 }
 
 function announce(name: string, detail: unknown): void {

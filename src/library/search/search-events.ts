@@ -1,3 +1,4 @@
+import { BUILTIN_TOOL_RISK } from "../../../common/agent-tool-spec.ts";
 import { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -20,9 +21,10 @@ export function bindSearchEventRefresh(app: Context): void {
   subscribeEvents((event) => {
     const { type } = event;
     if (type.startsWith("collection.")) void refreshCollections(app);
-    if (type === "agent.tool_called") reportTool(event);
+    // The page itself uses tools, too: what the user has done with them is told in its place.
+    if (type === "agent.tool_called" && event.actorType !== "user") reportTool(event);
     if (type === "job.embed_done") showToast(translate("search.vectorIndexUpdated"), "success", INDEX_NOTICE_MS);
-    if (/^(?:model|collection)\.|^agent\.tool_called$/.test(type) && !isLibraryEvent(type)) {
+    if (mayChangeLibrary(event) && !isLibraryEvent(type)) {
       clearTimeout(timer);
       timer = setTimeout(() => void app.fetchModels(), REFRESH_DELAY_MS);
     }
@@ -36,6 +38,11 @@ async function refreshCollections({ setCollections, renderSidebar }: Context): P
   } catch {
     // The library is about to be read again, and they with it.
   }
+}
+
+function mayChangeLibrary({ type, payload }: ServerEvent): boolean {
+  const isReading = BUILTIN_TOOL_RISK[String(payload.toolName)] === "L0";
+  return type === "agent.tool_called" ? !isReading : /^(?:model|collection)\./.test(type);
 }
 
 function reportTool({ payload, ts }: ServerEvent): void {

@@ -1,8 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { standBy } from "../../shell/app-context.ts";
-import { StandInEventSource } from "../../shell/event-stream-stand-in.ts";
+import { eventStream, StandInEventSource } from "../../shell/event-stream-stand-in.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
+import { showToast } from "../../shell/toast.ts";
 import { getSearchOverride } from "./own-search.ts";
 import { initSearch } from "./search.ts";
 
@@ -83,4 +84,16 @@ test("an answer that comes after the next key press, or after Escape, is dropped
 test("without a language model a question is searched as it stands", async () => {
   await type("which lamp?");
   expect([fetchModels.mock.calls, hint.hidden]).toEqual([[[1]], true]);
+});
+
+test("an assistant's tools are told of, the user's own aren't, and those that only read refresh nothing", async () => {
+  const call = async (actorType: string, toolName: string) => {
+    eventStream.send({ type: "agent.tool_called", actorType, payload: { toolName } });
+    await vi.advanceTimersByTimeAsync(300);
+    return [document.getElementById("app-toast")?.textContent, fetchModels.mock.calls.length];
+  };
+  showToast("Saved", 0);
+  expect(await call("user", "asset.relations.list")).toEqual(["Saved", 0]);
+  expect(await call("user", "asset.inbox.ignore")).toEqual(["Saved", 1]);
+  expect(await call("agent", "update_model")).toEqual(["Agent: update_model", 2]);
 });

@@ -1,0 +1,60 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import page from "../../index.html?raw";
+import { standBy } from "../shell/app-context.ts";
+import { initProductPackage } from "./package-dialog.ts";
+
+document.body.innerHTML = /<body[^>]*>([\s\S]*)<\/body>/.exec(page)![1]!;
+const byId = <Kind extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as Kind;
+
+const selected = new Set(["model", "photo"]);
+const openDetailById = vi.fn(async () => true);
+const answer = vi.fn((_body: object) => Response.json({ ok: true, result: { assetId: "new", linkedCount: 1 } }));
+initProductPackage({ ...standBy, getSelectedIds: () => selected, openDetailById });
+
+beforeEach(() => {
+  vi.clearAllMocks();
+  vi.stubGlobal("fetch", async (_path: string, { body }: RequestInit) => answer(JSON.parse(String(body))));
+  window.openProductPackageModal!();
+});
+
+function create(texts: Record<string, string>) {
+  for (const [id, text] of Object.entries(texts)) byId(id).value = text;
+  byId("pp-confirm").click();
+}
+
+test("a package is made of what was filled in and selected, and opened", async () => {
+  expect(byId("product-package-linked-hint").textContent).toBe("Will link 2 selected assets");
+  create({ "pp-title": " Lamp ", "pp-price": "0", "pp-tags": "a，b;a", "pp-attributes": "color=black" });
+  await vi.waitFor(() => expect(openDetailById).toHaveBeenCalledWith("new"));
+  expect(answer.mock.calls).toEqual([
+    [
+      {
+        title: "Lamp",
+        sku: "",
+        platform: "manual",
+        sourceUrl: "",
+        linkedAssetIds: ["model", "photo"],
+        metadata: {
+          platformIntent: ["manual"],
+          tags: ["a", "b"],
+          price: 0,
+          currency: "USD",
+          attributes: { color: "black" },
+        },
+      },
+    ],
+  ]);
+  expect(document.getElementById("app-toast")?.textContent).toBe("Product package created, linked 1 asset");
+  expect(byId("product-package-overlay").hidden).toBe(true);
+});
+
+test("a mistake or a failure keeps the dialog open with all that was typed", async () => {
+  create({ "pp-title": "Lamp", "pp-attributes": '{"color": }' });
+  await vi.waitFor(() => expect(document.getElementById("app-toast")?.textContent).toMatch(/mistake in their JSON/));
+  expect(answer).not.toHaveBeenCalled();
+  answer.mockImplementationOnce(() => Response.json({ error: "disk full" }, { status: 500 }));
+  create({ "pp-attributes": "" });
+  await vi.waitFor(() => expect(document.getElementById("app-toast")?.textContent).toMatch(/disk full/));
+  expect([byId("product-package-overlay").hidden, byId("pp-title").value]).toEqual([false, "Lamp"]);
+  await vi.waitFor(() => expect(byId<HTMLButtonElement>("pp-confirm").disabled).toBe(false));
+});

@@ -1,0 +1,51 @@
+import { type DetailAdapter, registerDetailAdapter } from "../detail/panel/detail-adapters.ts";
+import { standBy } from "../shell/app-context.ts";
+import { currentLanguage, onLanguageChanged, translate } from "../shell/i18n.ts";
+import { isShown } from "../shell/visibility.ts";
+import { type CardApp, createProductCard } from "./card/product-card.ts";
+
+let app: CardApp = standBy;
+/** The product that the detail panel shows. */
+let card: ReturnType<typeof createProductCard> | null = null;
+
+/** Has the detail panel show products with a card of their own. */
+export function initProductDetail(given: CardApp): void {
+  app = given;
+  registerDetailAdapter(productDetailAdapter);
+  onLanguageChanged(() => card && isShown(card.root) && app.openDetail(card.productId));
+}
+
+const productDetailAdapter: DetailAdapter = {
+  id: "product",
+  label: translate("productPreview.moduleTitle"),
+  priority: 100,
+  canHandle: ({ assetType }) => assetType === "product",
+  canLeave: () => !card?.isSaving() && mayDropEdits(),
+  render(container, asset) {
+    if (card?.productId === asset.id && !isWorn()) {
+      card.show(asset);
+      return;
+    }
+    closeCard();
+    card = createProductCard(asset.id, app);
+    container.append(card.root);
+    card.show(asset);
+    card.openTabs();
+  },
+  destroy: closeCard,
+};
+
+/** Whether the card has to give way to a new one: it speaks another language, or can't save its edits any more. */
+function isWorn(): boolean {
+  if (card?.isOutdated()) return mayDropEdits();
+  return card?.language !== currentLanguage() && !card?.hasUnsaved();
+}
+
+function mayDropEdits(): boolean {
+  return !card?.hasUnsaved() || confirm(translate("productPreview.unsavedConfirm"));
+}
+
+function closeCard(): void {
+  card?.stop();
+  card = null;
+}

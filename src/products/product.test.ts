@@ -1,0 +1,54 @@
+import { expect, test } from "vitest";
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
+import type { Asset } from "../shell/library-records.ts";
+import { applyRoles } from "./editing/picture-roles.ts";
+import { countPictures, countRole, findMainPicture, toProduct } from "./product.ts";
+
+const file = (name: string, more: Partial<AssetFileEntry> = {}) => ({
+  name,
+  localName: name,
+  downloaded: true,
+  ...more,
+});
+const asset = (id: string, files: AssetFileEntry[], media: object[] = []): Asset => {
+  return { id, name: id, tags: [], files, assetType: "product", properties: { media } };
+};
+
+test("two pictures of the same name keep what is said of each, and are counted once", () => {
+  const own = asset(
+    "lamp",
+    [file("photo.png"), file("lamp.stl")],
+    [
+      { assetId: "bulb", name: "photo.png", role: "detail_image", usageRights: "bought" },
+      { name: "photo.png", role: "main_image", usageRights: "own" },
+      { name: "gone.png", role: "size_chart" },
+    ],
+  );
+  const product = toProduct(own, [asset("bulb", [file("photo.png")])]);
+  expect(product.files.map(({ asset, role, item }) => [asset.id, role, item?.usageRights])).toEqual([
+    ["lamp", "main_image", "own"],
+    ["lamp", undefined, undefined],
+    ["bulb", "detail_image", "bought"],
+  ]);
+  expect([countPictures(product), countRole(product, "size_chart")]).toEqual([2, 0]);
+
+  const media = applyRoles(product, ({ asset }) => (asset.id === "bulb" ? "main_image" : "gallery_image"));
+  expect(media.map(({ name, assetId, role, usageRights }) => [name, assetId, role, usageRights])).toEqual([
+    ["gone.png", undefined, "size_chart", undefined],
+    ["photo.png", undefined, "gallery_image", "own"],
+    ["photo.png", "bulb", "main_image", "bought"],
+  ]);
+});
+
+test("a picture that nobody has described is guessed by its name, and is never a document", () => {
+  const files = [file("lamp.stl"), file("texture.png"), file("close-up.png"), file("b.png"), file("manual.pdf")];
+  const product = toProduct(asset("lamp", files), []);
+  expect(product.files.map(({ role }) => role)).toEqual([
+    undefined,
+    "main_image",
+    "detail_image",
+    "gallery_image",
+    "document",
+  ]);
+  expect(findMainPicture(product)?.file.name).toBe("texture.png");
+});
