@@ -175,8 +175,10 @@ export interface PreparedProductPackImport {
 export interface ProductPackImportProgress {
   operationId: string;
   filename: string;
-  phase?: string;
-  percent?: number;
+  phase: "uploading" | "ready";
+  bytes: number;
+  totalBytes: number;
+  percent: number;
 }
 
 // ---------- files and slicers ----------
@@ -251,8 +253,10 @@ export interface ExportPreflight {
   totalFiles: number;
   totalBytes: number;
   requiredBytes: number;
-  availableBytes: number;
-  missing: unknown[];
+  /** Null when it can't be told. */
+  availableBytes: number | null;
+  missing: (Omit<ExportedItem, "status"> & { error: string; errorCode: string })[];
+  /** Whether something has the wanted name. */
   collision: boolean;
   conflictPolicy: string;
   overwriteNeedsConfirmation: boolean;
@@ -276,15 +280,20 @@ export interface ExportReceipt {
   totalBytes: number;
   exportedFiles: number;
   failedFiles: number;
+  /** Those without any file to export; all when the export was skipped. */
   skippedAssets: number;
   copiedBytes: number;
-  currentAsset: string | null;
-  currentFile: string | null;
+  /** Where the export lies, once it does. */
   destination: string | null;
+  /** While files are copied, only the first ones that failed. */
   items: ExportedItem[];
-  manifest: unknown;
-  error: string | null;
-  errorCode: string | null;
+  manifest: string | null;
+  /** What is being copied. */
+  currentAsset?: string;
+  currentFile?: string;
+  error?: string;
+  errorCode?: string;
+  /** Only of product packages. */
   progressMode?: "indeterminate-compression" | "complete";
   sourceTotalFiles?: number;
   sourceTotalBytes?: number;
@@ -298,6 +307,16 @@ export interface ExportedItem {
   outputRelativePath?: string;
   error?: string;
   errorCode?: string;
+  reason?: string;
+}
+
+/** An export that couldn't begin, or was broken off. */
+export interface FailedExport {
+  contract: string;
+  runId: string | null;
+  status: "failed";
+  errorCode: string;
+  error: string;
 }
 
 // ---------- watched folders ----------

@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import { extname, join, resolve } from "node:path";
 import { FORMAT_CAPABILITIES } from "../common/format-capabilities.ts";
+import type { ManagedFolders } from "../server/core/managed-folders.ts";
 import {
   canonicalDesktopTarget,
   desktopPathSyntax,
@@ -37,11 +38,9 @@ interface FileGrantsOptions {
   mt: (key: string) => string;
 }
 
-/** Absolute paths. */
-export interface DesktopFolders {
+/** Absolute paths. The library's own folders lie wherever the settings put them. */
+export interface DesktopFolders extends ManagedFolders {
   data: string;
-  /** The library's files, wherever the settings put them. */
-  downloads: string;
   /** Where files are put that are dragged out of an archive. */
   dragTemp: string;
 }

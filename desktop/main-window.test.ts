@@ -13,7 +13,7 @@ async function openWindow({ settings, isImporting = async () => false }: Options
   const balloon = vi.fn();
   const window = createMainWindow({
     platform,
-    folders: { data, downloads: "", dragTemp: "" },
+    folders: { data },
     mt: createMessages("en"),
     tray: () => (settings ? { balloon } : null),
     isImporting,

@@ -5,7 +5,8 @@ import { readConfigMain, writeConfigMain } from "./desktop-settings.ts";
 import type { MainWindow, Tray } from "./toolkit/platform.ts";
 import { APP_ORIGIN } from "./web-boundary.ts";
 
-interface MainWindowOptions extends Pick<DesktopContext, "platform" | "folders" | "mt"> {
+interface MainWindowOptions extends Pick<DesktopContext, "platform" | "mt"> {
+  folders: Pick<DesktopContext["folders"], "data">;
   /** Null where there is none: then the program ends with its window. */
   tray: () => Tray | null;
   /** Whether an import would break off if the program ended now. */

@@ -1,9 +1,10 @@
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
+import { readdirSync } from "node:fs";
 import { createServer } from "node:http";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
-import { createTestFolder } from "../testing/folders.ts";
+import { createTestFolder, putFile } from "../testing/folders.ts";
 import { openTestKeyring } from "../testing/keyring.ts";
 import { writePlugin } from "../testing/plugin-package.ts";
 import { openTestScreen } from "../testing/screen.ts";
@@ -71,6 +72,32 @@ test("a plug-in's tool runs in the window's page for a caller from outside, and 
   });
   const long = await ask("POST", "/api/agent/tools/tidier:sort", { names: ["a".repeat(300_000)] });
   expect(long).toMatchObject({ error: "The tool's result is too large." });
+  await killWindow(program, userData);
+});
+
+test("the page exports to a folder that it never sees, and a start tidies up after an export that was killed", async () => {
+  const [userData, port, picked] = [createTestFolder(), await findFreePort(), createTestFolder()];
+  putFile(join(userData, "downloads/lamp/lamp.stl"), "solid lamp");
+  const staging = join(picked, "killed.part");
+  putFile(join(staging, "half.stl"));
+  putFile(join(userData, "unfinished-exports/killed"), JSON.stringify({ staging }));
+  const program = await launchWindow(port, userData, { picked });
+  expect(readdirSync(picked)).toEqual([]);
+
+  const files = [{ name: "lamp.stl", localName: "lamp.stl", downloaded: true }];
+  const request = { scopeLabel: "Lamp", assets: [{ id: "lamp", folder: "lamp", files }] };
+  const answer = await runInWindow(
+    program,
+    `
+    const told = [];
+    desktopBridge.onExportToComputerProgress(({ status }) => told.push(status));
+    const { capabilityId, displayName } = await desktopBridge.chooseExportDirectory();
+    const payload = { runId: crypto.randomUUID(), capabilityId, request: ${JSON.stringify(request)} };
+    const { status } = await desktopBridge.startExportToComputer(payload);
+    return { displayName, status, told: [told[0], told.at(-1)] };`,
+  );
+  expect(answer).toEqual({ displayName: basename(picked), status: "completed", told: ["running", "completed"] });
+  expect(readdirSync(join(picked, "Lamp"))).toEqual(["lamp.stl", "plivora-export.json"]);
   await killWindow(program, userData);
 });
 

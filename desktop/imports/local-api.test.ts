@@ -49,12 +49,14 @@ test("an upload sends the file as it is and tells how far it is", async () => {
   const { localApiUploadFile } = await openApi(async (req, res) => {
     res.end(JSON.stringify({ length: (await text(req)).length, type: req.headers["content-type"] }));
   });
-  const file = putFile(`${createTestFolder()}/pack.zip`, "x".repeat(100_000));
+  const file = putFile(`${createTestFolder()}/pack.zip`, "x".repeat(1_500_000));
   const percents: number[] = [];
-  const answer = await localApiUploadFile("/", file, 100_000, { onProgress: ({ percent }) => percents.push(percent) });
-  expect(answer).toEqual({ length: 100_000, type: "application/octet-stream" });
-  expect(percents).toEqual([66, 99]);
+  const answer = await localApiUploadFile("/", file, 1_500_000, {
+    onProgress: ({ percent }) => percents.push(percent),
+  });
+  expect(answer).toEqual({ length: 1_500_000, type: "application/octet-stream" });
+  expect(percents).toEqual([70, 99]);
   await expect(localApiUploadFile("/", `${file}.gone`, 1)).rejects.toMatchObject({ code: "ENOENT" });
   const signal = AbortSignal.abort();
-  await expect(localApiUploadFile("/", file, 100_000, { signal })).rejects.toThrow("Import was cancelled.");
+  await expect(localApiUploadFile("/", file, 1_500_000, { signal })).rejects.toThrow("Import was cancelled.");
 });

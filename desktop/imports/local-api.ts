@@ -1,4 +1,4 @@
-import { createReadStream } from "node:fs";
+import { createReadStream, createWriteStream } from "node:fs";
 import { type ClientRequest, type IncomingMessage, request as openRequest } from "node:http";
 import { pipeline } from "node:stream/promises";
 import { copiedPercent } from "./copied-percent.ts";
@@ -9,6 +9,8 @@ export interface LocalApi {
   localApiJson<Answer>(method: Method, apiPath: string, payload?: unknown, options?: JsonOptions): Promise<Answer>;
   /** Sends a file as it is. `size` is what the file system has just told. */
   localApiUploadFile<Answer>(apiPath: string, filePath: string, size: number, options?: UploadOptions): Promise<Answer>;
+  /** Writes what the server sends into a new file. When that fails, a part of it may be there. */
+  localApiDownloadFile(apiPath: string, filePath: string, options: DownloadOptions): Promise<void>;
 }
 
 type Method = "GET" | "POST" | "PATCH" | "DELETE";
@@ -31,21 +33,29 @@ interface UploadProgress {
   percent: number;
 }
 
-interface Exchange {
+interface DownloadOptions {
+  signal: AbortSignal;
+  onBytes: (bytes: number) => void;
+}
+
+interface Exchange<Answer> {
   method: string;
   apiPath: string;
   contentType: string;
   contentLength: number;
-  timeoutMs: number;
-  timeoutMessage: string;
+  /** For ever without it. */
+  timeoutMs?: number;
+  timeoutMessage?: string;
   signal?: AbortSignal;
-  maxAnswerLength?: number;
   sendBody: (request: ClientRequest) => unknown;
+  readAnswer: (response: IncomingMessage) => Promise<Answer>;
 }
 
 const JSON_TIMEOUT_MS = 30_000;
 const UPLOAD_TIMEOUT_MS = 30 * 60_000;
 const MAX_UPLOAD_ANSWER_LENGTH = 4 * 1024 * 1024;
+/** Larger than usual, since the page is told of each piece. */
+const UPLOAD_PIECE_BYTES = 1024 * 1024;
 
 const importCancelled = () => Object.assign(new Error("Import was cancelled."), { code: "IMPORT_CANCELLED" });
 const answerTooLarge = () => new Error("Local import service response was too large.");
@@ -59,7 +69,7 @@ const refusal = (status: number, { error, code, detail = null }: { error?: strin
 
 /** The write token goes to one address only: under the name "localhost" another program may be listening. */
 export function createLocalApi({ port, writeToken }: { port: number; writeToken: string }): LocalApi {
-  return { localApiJson, localApiUploadFile };
+  return { localApiJson, localApiUploadFile, localApiDownloadFile };
 
   async function localApiJson<Answer>(
     method: Method,
@@ -77,6 +87,7 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
       timeoutMessage: "Local import service timed out.",
       signal,
       sendBody: (request) => request.end(body),
+      readAnswer: (response) => readJson<Answer>(response),
     });
   }
 
@@ -94,8 +105,9 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
       timeoutMs: UPLOAD_TIMEOUT_MS,
       timeoutMessage: "ProductPack upload timed out.",
       signal,
-      maxAnswerLength: MAX_UPLOAD_ANSWER_LENGTH,
-      sendBody: (request) => pipeline(createReadStream(filePath), reportProgress, request),
+      sendBody: (request) =>
+        pipeline(createReadStream(filePath, { highWaterMark: UPLOAD_PIECE_BYTES }), reportProgress, request),
+      readAnswer: (response) => readJson<Answer>(response, MAX_UPLOAD_ANSWER_LENGTH),
     });
 
     async function* reportProgress(chunks: AsyncIterable<Buffer>) {
@@ -108,7 +120,39 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
     }
   }
 
-  async function exchange<Answer>({ method, apiPath, signal, timeoutMs, ...details }: Exchange): Promise<Answer> {
+  async function localApiDownloadFile(
+    apiPath: string,
+    filePath: string,
+    { signal, onBytes }: DownloadOptions,
+  ): Promise<void> {
+    return exchange({
+      method: "GET",
+      apiPath,
+      contentType: "application/json",
+      contentLength: 0,
+      signal,
+      sendBody: (request) => request.end(),
+      readAnswer: async (response) => {
+        if (isRefusal(response)) await readJson(response);
+        else await pipeline(response, countBytes, createWriteStream(filePath, { flags: "wx" }));
+      },
+    });
+
+    async function* countBytes(chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        onBytes(chunk.length);
+        yield chunk;
+      }
+    }
+  }
+
+  async function exchange<Answer>({
+    method,
+    apiPath,
+    signal,
+    timeoutMs,
+    ...details
+  }: Exchange<Answer>): Promise<Answer> {
     const headers = {
       Accept: "application/json",
       "Content-Type": details.contentType,
@@ -120,7 +164,7 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
         // A connection of its own each time: a kept one may be closed by the server just when it is used again.
         const address = { host: "127.0.0.1", port, path: apiPath, agent: false };
         const request = openRequest({ ...address, method, headers, signal, timeout: timeoutMs }, (response) => {
-          readAnswer<Answer>(response, details.maxAnswerLength).then(resolve, reject);
+          details.readAnswer(response).then(resolve, reject);
         });
         request.on("timeout", () => request.destroy(new Error(details.timeoutMessage)));
         request.on("error", reject);
@@ -132,16 +176,20 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
   }
 }
 
-async function readAnswer<Answer>(response: IncomingMessage, maxLength = Number.POSITIVE_INFINITY): Promise<Answer> {
-  const status = response.statusCode ?? 500;
+async function readJson<Answer>(response: IncomingMessage, maxLength = Number.POSITIVE_INFINITY): Promise<Answer> {
+  const status = response.statusCode!;
   let text = "";
   for await (const piece of response.setEncoding("utf8")) {
     text += piece;
     if (text.length > maxLength) throw answerTooLarge();
   }
   const answer = parseAnswer(text, status);
-  if (status >= 400) throw refusal(status, Object(answer));
+  if (isRefusal(response)) throw refusal(status, Object(answer));
   return answer as Answer;
+}
+
+function isRefusal({ statusCode }: IncomingMessage): boolean {
+  return statusCode! >= 400;
 }
 
 function parseAnswer(text: string, status: number): unknown {

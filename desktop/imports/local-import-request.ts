@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { isPlainRecord, type UnknownRecord } from "../../common/exact-record.ts";
+import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../common/exact-record.ts";
 import { requireFileList } from "./chosen-files.ts";
 
 /** What the page wants to import. */
@@ -20,7 +20,7 @@ const MAX_TAGS = 100;
 export const invalidOperation = () => new Error("Invalid local import operation. Try selecting the files again.");
 
 export function readLocalImportRequest(payload: unknown): LocalImportRequest {
-  const { files, mode, name, tags, collectionId, operationId } = fieldsOf(payload);
+  const { files, mode, name, tags, collectionId, operationId } = recordOrEmpty(payload);
   return {
     files: requireFileList(files),
     operationId: requireOperationId(operationId || randomUUID()),
@@ -33,7 +33,7 @@ export function readLocalImportRequest(payload: unknown): LocalImportRequest {
 
 /** What the page has decided since, as the server's import takes it. */
 export function readExecutionContext(context: unknown): UnknownRecord {
-  const { duplicateDecisions, retryOfRunId, compositeRunId, compositeSourceRef } = fieldsOf(context);
+  const { duplicateDecisions, retryOfRunId, compositeRunId, compositeSourceRef } = recordOrEmpty(context);
   return {
     duplicateDecisions: isPlainRecord(duplicateDecisions) ? duplicateDecisions : undefined,
     retryOfRunId: retryOfRunId ? String(retryOfRunId) : undefined,
@@ -42,14 +42,15 @@ export function readExecutionContext(context: unknown): UnknownRecord {
   };
 }
 
-function requireOperationId(value: unknown): string {
-  const id = String(value);
-  if (!/^[a-z0-9-]{8,80}$/i.test(id)) throw invalidOperation();
-  return id;
+/** Whether the page may call a preparation so. */
+export function isOperationId(id: string): boolean {
+  return /^[a-z0-9-]{8,80}$/i.test(id);
 }
 
-function fieldsOf(value: unknown): UnknownRecord {
-  return isPlainRecord(value) ? value : {};
+function requireOperationId(value: unknown): string {
+  const id = String(value);
+  if (!isOperationId(id)) throw invalidOperation();
+  return id;
 }
 
 function trimmedText(value: unknown): string {

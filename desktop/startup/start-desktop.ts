@@ -6,12 +6,15 @@ import { builtFolder } from "../../server/files/built.ts";
 import type { PluginReleaseOptions, startServer } from "../../server/server.ts";
 import type { DesktopContext } from "../desktop-context.ts";
 import { readConfigMain } from "../desktop-settings.ts";
+import { setupExportIPC } from "../exports/export-channels.ts";
+import { undoUnfinishedExports } from "../exports/unfinished-exports.ts";
 import { setupExtensionIPC } from "../extensions.ts";
 import { createFileGrants, type DesktopFolders } from "../file-grants.ts";
 import { setupFolderPickers } from "../folder-pickers.ts";
 import { removeLeftoverStaging } from "../imports/leftover-staging.ts";
 import { createLocalApi } from "../imports/local-api.ts";
 import { setupLocalFileImportIPC } from "../imports/local-file-import.ts";
+import { setupProductPackImportIPC } from "../imports/product-pack-import.ts";
 import { setupWatchFolderIPC } from "../imports/watch-folders.ts";
 import { createMainWindow } from "../main-window.ts";
 import { createMessageBridge } from "../message-bridge.ts";
@@ -44,6 +47,8 @@ const SETUPS: readonly ((context: DesktopContext) => void)[] = [
   setupFolderPickers,
   setupExtensionIPC,
   setupLocalFileImportIPC,
+  setupProductPackImportIPC,
+  setupExportIPC,
   setupPluginIPC,
 ];
 
@@ -87,12 +92,12 @@ export async function startDesktop({
     if (!build) return app.quit();
 
     stage = "DATA_DIRECTORY";
-    const { downloads } = openManagedFolders(readConfigMain(data), data);
+    const managedFolders = openManagedFolders(readConfigMain(data), data);
 
     stage = "IPC_SETUP";
     const { mainWindow, startWatching } = setUpMainWindow({
       data,
-      downloads,
+      ...managedFolders,
       dragTemp: join(app.folders.temp, "plivora-drag"),
     });
 
@@ -112,6 +117,8 @@ export async function startDesktop({
       ...pluginRelease,
     });
 
+    undoUnfinishedExports(data); // the data folder is ours by now
+
     stage = "SERVER_IDENTITY";
     await waitForIdentity(15_000, port);
 
@@ -121,7 +128,10 @@ export async function startDesktop({
     stage = "WINDOW";
     await mainWindow.open();
     // Not sooner: a failed start gives the port away before it ends, and the staging may then be another launch's.
-    process.on("exit", () => removeLeftoverStaging(app.folders.temp));
+    process.on("exit", () => {
+      removeLeftoverStaging(app.folders.temp);
+      undoUnfinishedExports(data);
+    });
     reentry.honour(mainWindow.current);
   }
 

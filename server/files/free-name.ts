@@ -14,7 +14,9 @@ export function freeNameWithNumber(name: string, isTaken: (name: string) => bool
  * Answers a function that gives each file of a new folder a name of its own: "part.stl", "part_2.stl", "part_3.stl"
  * and so on. No two names differ in letter case alone. Thousands of files may want the same one.
  */
-export function createDistinctNames(): (name: string) => string {
+export function createDistinctNames(
+  numbered = (stem: string, number: number) => `${stem}_${number}`,
+): (name: string) => string {
   const taken = new Set<string>();
   const lastNumbers = new Map<string, number>();
   return function nameFile(name) {
@@ -22,7 +24,7 @@ export function createDistinctNames(): (name: string) => string {
     const stem = name.slice(0, name.length - extension.length);
     let number = lastNumbers.get(name.toLowerCase()) ?? 1;
     let candidate = name;
-    while (taken.has(candidate.toLowerCase())) candidate = `${stem}_${++number}${extension}`;
+    while (taken.has(candidate.toLowerCase())) candidate = numbered(stem, ++number) + extension;
     lastNumbers.set(name.toLowerCase(), number);
     taken.add(candidate.toLowerCase());
     return candidate;

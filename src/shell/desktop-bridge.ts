@@ -12,6 +12,7 @@ import type {
   ExportReceipt,
   ExtensionInstallation,
   FailedDownload,
+  FailedExport,
   FinishedDownload,
   ImportExecutionContext,
   LegalDocument,
@@ -132,10 +133,14 @@ interface ExportToComputer {
   /** Null when cancelled. */
   chooseExportDirectory(): Promise<ExportDirectory | null>;
   preflightExportToComputer(payload: { capabilityId: string; request: unknown }): Promise<ExportPreflight>;
-  startExportToComputer(payload: { runId: string; capabilityId: string; request: unknown }): Promise<ExportReceipt>;
+  startExportToComputer(payload: {
+    runId: string;
+    capabilityId: string;
+    request: unknown;
+  }): Promise<ExportReceipt | FailedExport>;
   cancelExportToComputer(runId: string): Promise<DesktopAnswer>;
   showExportInFolder(runId: string): Promise<DesktopAnswer>;
-  onExportToComputerProgress(callback: (progress: ExportReceipt) => void): Unsubscribe;
+  onExportToComputerProgress(callback: (progress: ExportReceipt | FailedExport) => void): Unsubscribe;
 }
 
 interface WatchFolders {

@@ -110,6 +110,10 @@ export const exportToComputer = {
     (exported: Count, failed: Count, withoutFiles: Count) =>
       `已导出 ${grouped(exported)} · 失败 ${grouped(failed)} · 无本地文件的素材 ${grouped(withoutFiles)}`,
   ],
+  "export.placeForgotten": [
+    "Plivora has forgotten where this export is. Look in the folder that you chose.",
+    "Plivora 已不记得此次导出的位置，请到您选择的文件夹中查看。",
+  ],
   "export.failureDetails": ["Show failed files", "显示失败的文件"],
   "export.cancel": ["Cancel Export", "取消导出"],
   "export.dismiss": ["Dismiss", "关闭"],

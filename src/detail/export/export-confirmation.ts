@@ -41,8 +41,9 @@ function refusalReason(preflight: ExportPreflight): string {
 }
 
 function summaryOf(preflight: ExportPreflight): string {
-  const { skippedByConflict, collision, desiredOutputName, outputName, totalFiles, totalBytes } = preflight;
+  const { skippedByConflict, collision, conflictPolicy, desiredOutputName, outputName } = preflight;
   if (skippedByConflict) return translate("export.preflightSkip", desiredOutputName);
-  const text = collision ? "export.preflightCollision" : "export.preflightSummary";
-  return translate(text, totalFiles, formatSize(totalBytes), outputName);
+  const getsOwnName = collision && conflictPolicy !== "overwrite";
+  const text = getsOwnName ? "export.preflightCollision" : "export.preflightSummary";
+  return translate(text, preflight.totalFiles, formatSize(preflight.totalBytes), outputName);
 }

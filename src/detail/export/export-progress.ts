@@ -5,7 +5,7 @@ import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 
 /** A progress record may lack whatever isn't known yet. */
-export type ExportProgress = Partial<ExportReceipt>;
+export type ExportProgress = Partial<Omit<ExportReceipt, "runId">> & { runId?: string | null };
 
 const MAX_LISTED_FAILURES = 50;
 

@@ -18,14 +18,17 @@ export function followExportRuns(): void {
     if (lastShown && !byId("export-progress-panel")?.hidden) drawExportProgress(lastShown);
   });
   byId<HTMLButtonElement>("export-cancel-btn")?.addEventListener("click", ({ currentTarget }) => {
-    if (!activeExportRunId) return;
+    if (!lastShown?.runId) return; // the page may have been loaded anew since the export began
     (currentTarget as HTMLButtonElement).disabled = true;
-    void desktopBridge()?.cancelExportToComputer(activeExportRunId);
+    void desktopBridge()?.cancelExportToComputer(lastShown.runId);
   });
-  byId("export-open-btn")?.addEventListener("click", () => {
-    if (lastShown?.runId) void desktopBridge()?.showExportInFolder(lastShown.runId);
-  });
+  byId("export-open-btn")?.addEventListener("click", () => void showInFolder(lastShown?.runId));
   byId("export-dismiss-btn")?.addEventListener("click", () => showExportPanel(false));
+}
+
+async function showInFolder(runId: string | null | undefined): Promise<void> {
+  const answer = runId ? await desktopBridge()?.showExportInFolder(runId) : undefined;
+  if (answer?.ok === false) showToast(answer.error ?? translate("export.placeForgotten"), "error");
 }
 
 /** The desktop, when it can begin an export now; the user is told why it can't. */

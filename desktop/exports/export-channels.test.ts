@@ -1,0 +1,235 @@
+import { randomUUID } from "node:crypto";
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { expect, test, vi } from "vitest";
+import type { ExportReceipt } from "../../common/desktop-records.ts";
+import { openTestDesktop } from "../../testing/desktop.ts";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { setupExportIPC } from "./export-channels.ts";
+import { type UnfinishedExport, undoUnfinishedExports } from "./unfinished-exports.ts";
+
+const PROGRESS = "export-to-computer-progress";
+
+/** The desktop with an empty folder that its user chooses for every export. */
+async function openExporter() {
+  const desk = await openTestDesktop();
+  setupExportIPC(desk.context);
+  const { answers, call, folders, page } = desk;
+  const chosen = createTestFolder();
+  answers.open = () => [chosen];
+  return { ...desk, chosen, asset, choose, start, exportAssets, whenBegun, listChosen };
+
+  /** An asset with files in the library. */
+  function asset(name: string, files: Record<string, string>, others: object = {}) {
+    for (const [localName, content] of Object.entries(files))
+      putFile(join(folders.downloads, name, localName), content);
+    const entries = Object.keys(files).map((localName) => ({ name: localName, localName, downloaded: true }));
+    return { id: name, name, folder: name, files: entries, ...others };
+  }
+
+  async function choose(): Promise<string> {
+    return ((await call("choose-export-directory")) as { capabilityId: string }).capabilityId;
+  }
+
+  function start(capabilityId: string, request: object, runId: string = randomUUID()) {
+    return call("start-export-to-computer", { runId, capabilityId, request }) as Promise<ExportReceipt>;
+  }
+
+  async function exportAssets(assets: object[], options: object = {}) {
+    return start(await choose(), { scope: "selection", scopeLabel: "Prints", assets, ...options });
+  }
+
+  /** Does something once an export copies files. */
+  function whenBegun(act: (runId: string) => unknown): void {
+    const { send } = page;
+    page.send = (channel, data) => {
+      page.send = send;
+      act((data as ExportReceipt).runId);
+      send(channel, data);
+    };
+  }
+
+  /** All that is in the chosen folder, hidden or not. */
+  function listChosen(): string[] {
+    return readdirSync(chosen, { recursive: true, encoding: "utf8" }).sort();
+  }
+}
+
+test("files leave with names that every volume takes, and a manifest tells whose they are", async () => {
+  const { asset, exportAssets, chosen, folders, record } = await openExporter();
+  const metadata = { tags: ["red", ""], notes: "a\u0000b\n", rating: 7 };
+  const cubes = [
+    asset("Cube", { "a.stl": "1", "A.stl": "2", "sub/b?.stl": "3" }, { metadata }),
+    asset("cube", { "plivora-export.json": "{}" }),
+    { id: "far", name: "Far", files: [{ name: "far.stl", url: "https://example.com" }] },
+  ];
+  const receipt = await exportAssets(cubes);
+  const destination = join(chosen, "Prints");
+  expect(receipt).toMatchObject({ status: "completed", exportedFiles: 4, skippedAssets: 1, destination });
+  expect(readFileSync(join(destination, "Cube/A (2).stl"), "utf8")).toBe("2");
+  const manifest = JSON.parse(readFileSync(join(destination, "plivora-export.json"), "utf8"));
+  expect(manifest.assets).toEqual([
+    {
+      id: "Cube",
+      name: "Cube",
+      metadata: { tags: ["red"], notes: "ab\n", rating: 5, assetType: "", addedAt: "" },
+      files: [
+        { name: "a.stl", path: "Cube/a.stl" },
+        { name: "A.stl", path: "Cube/A (2).stl" },
+        { name: "sub/b?.stl", path: "Cube/sub/b_.stl" },
+      ],
+    },
+    expect.objectContaining({ files: [{ name: "plivora-export.json", path: "cube (2)/plivora-export.json" }] }),
+    expect.objectContaining({ id: "far", files: [] }),
+  ]);
+  expect(record.sent.at(-1)).toEqual({ channel: PROGRESS, data: receipt });
+
+  const again = await exportAssets(cubes.slice(1, 2));
+  expect(again).toMatchObject({ outputName: "Prints (2)", items: [{ outputRelativePath: "plivora-export (2).json" }] });
+  expect(readdirSync(join(folders.data, "unfinished-exports"))).toEqual([]);
+});
+
+test("a file that changes or goes while others are copied fails alone", async () => {
+  const { asset, exportAssets, whenBegun, folders, listChosen } = await openExporter();
+  const files = { "a.stl": "a", "b.stl": "b", "c.stl": "c" };
+  whenBegun(() => {
+    writeFileSync(join(folders.downloads, "Cube/b.stl"), "bb");
+    rmSync(join(folders.downloads, "Cube/c.stl"));
+  });
+  expect(await exportAssets([asset("Cube", files)], { includeMetadataManifest: false })).toMatchObject({
+    status: "partial",
+    exportedFiles: 1,
+    items: [{ status: "exported" }, { errorCode: "source_changed" }, { errorCode: "source_missing" }],
+  });
+  expect(listChosen()).toEqual(["Prints", "Prints/a.stl"]);
+});
+
+test("a cancelled export leaves nothing, and its receipt says so", async () => {
+  const { asset, exportAssets, whenBegun, call, listChosen } = await openExporter();
+  whenBegun((runId) => call("cancel-export-to-computer", runId));
+  expect(await exportAssets([asset("Cube", { "a.stl": "a" })])).toMatchObject({
+    status: "cancelled",
+    exportedFiles: 0,
+    destination: null,
+    items: [],
+  });
+  expect(listChosen()).toEqual([]);
+});
+
+const latecomers = [
+  { conflictPolicy: "rename", outcome: { status: "completed", outputName: "Prints (2)" }, left: 4 },
+  { conflictPolicy: "skip", outcome: { status: "skipped", exportedFiles: 0, destination: null }, left: 2 },
+  { conflictPolicy: "overwrite", outcome: { errorCode: "overwrite_confirmation_required" }, left: 2 },
+];
+for (const { conflictPolicy, outcome, left } of latecomers) {
+  test(`what takes the name of an export meanwhile stays as it is: ${conflictPolicy}`, async () => {
+    const { asset, exportAssets, whenBegun, chosen, listChosen } = await openExporter();
+    whenBegun(() => putFile(join(chosen, "Prints/mine.txt"), "mine"));
+    const options = { conflictPolicy, includeMetadataManifest: false };
+    expect(await exportAssets([asset("Cube", { "a.stl": "a" })], options)).toMatchObject(outcome);
+    expect(readFileSync(join(chosen, "Prints/mine.txt"), "utf8")).toBe("mine");
+    expect(listChosen()).toHaveLength(left);
+  });
+}
+
+test("an older export is replaced as a whole, but nothing of the library ever is", async () => {
+  const { asset, exportAssets, folders, answers, chosen, listChosen } = await openExporter();
+  const assets = [asset("Cube", { "a.stl": "a" })];
+  const replace = { conflictPolicy: "overwrite", overwriteConfirmed: true, includeMetadataManifest: false };
+  putFile(join(chosen, "Prints/old.stl"));
+  expect(await exportAssets(assets, replace)).toMatchObject({ status: "completed", outputName: "Prints" });
+  expect(listChosen()).toEqual(["Prints", "Prints/a.stl"]);
+
+  const { data, downloads } = folders;
+  symlinkSync(downloads, join(chosen, "Link"));
+  const places = [
+    { destination: data, scopeLabel: "downloads" },
+    { destination: data, scopeLabel: "backups" },
+    { destination: dirname(data), scopeLabel: basename(data) },
+    { destination: chosen, scopeLabel: "Link" },
+    { destination: join(downloads, "Cube"), scopeLabel: "New" },
+  ];
+  mkdirSync(join(data, "backups"));
+  for (const { destination, scopeLabel } of places) {
+    answers.open = () => [destination];
+    const refused = { errorCode: "destination_inside_library" };
+    expect(await exportAssets(assets, { ...replace, scopeLabel })).toMatchObject(refused);
+  }
+  answers.open = () => [data];
+  expect(await exportAssets(assets, { ...replace, scopeLabel: "New" })).toMatchObject({ status: "completed" });
+});
+
+const brokenOff = [
+  { when: "while it copied", left: ["new.part"], kept: [] },
+  { when: "while it took the place of another", left: ["new.part", "old.backup"], kept: ["Prints:old.backup"] },
+  { when: "when it had its place", left: ["Prints", "old.backup"], kept: ["Prints:Prints"] },
+  {
+    when: "and something else has the place",
+    left: ["Prints", "new.part", "old.backup"],
+    kept: ["Prints:Prints", "new.part:new.part", "old.backup:old.backup"],
+  },
+];
+for (const { when, left, kept } of brokenOff) {
+  test(`the next start tidies up after an export that was killed ${when}`, () => {
+    const [data, folder] = [createTestFolder(), createTestFolder()];
+    const path = (name: string) => join(folder, name);
+    const replaced = { path: path("Prints"), backup: path("old.backup") };
+    const unfinished: UnfinishedExport = { staging: path("new.part"), replaced };
+    putFile(join(data, "unfinished-exports/1"), JSON.stringify(unfinished));
+    putFile(join(data, "unfinished-exports/cut-off"), "{");
+    for (const name of left) putFile(join(path(name), "name"), name);
+    undoUnfinishedExports(data);
+    expect(readdirSync(folder).map((name) => `${name}:${readFileSync(join(path(name), "name"))}`)).toEqual(kept);
+  });
+}
+
+test("a permission is good for one export by the page that has it, within five minutes", async () => {
+  const { asset, choose, start, whenBegun, call, record } = await openExporter();
+  const request = { assets: [asset("Cube", { "a.stl": "a" })] };
+  const expired = { status: "failed", errorCode: "destination_expired" };
+  const [capabilityId, second, third] = [await choose(), await choose(), await choose()];
+  expect(await start(capabilityId, request, "not-a-uuid")).toMatchObject({ runId: null, errorCode: "invalid_run_id" });
+  expect(record.sent).toEqual([]);
+
+  let other: unknown;
+  whenBegun(() => {
+    other = start(second, request);
+  });
+  const { runId } = await start(capabilityId, request);
+  expect(await other).toMatchObject({ errorCode: "export_in_progress" });
+  for (const used of [capabilityId, second]) expect(await start(used, request)).toMatchObject(expired);
+
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 5 * 60_000 + 1000 });
+  try {
+    expect(await call("preflight-export-to-computer", { capabilityId: third, request })).toMatchObject({
+      ready: false,
+    });
+    expect(await start(third, request)).toMatchObject(expired);
+    expect(await call("show-export-in-folder", runId)).toEqual({ ok: true });
+    vi.setSystemTime(Date.now() + 60 * 60_000);
+    expect(await call("show-export-in-folder", runId)).toMatchObject({ ok: false, code: "receipt_expired" });
+  } finally {
+    vi.useRealTimers();
+  }
+});
+
+test("an export that can't succeed is refused before anything is written", async () => {
+  const { asset, choose, call, exportAssets, folders, listChosen } = await openExporter();
+  const cube = asset("Cube", { "a.stl": "a", "b.stl": "b" });
+  rmSync(join(folders.downloads, "Cube/a.stl"));
+  rmSync(join(folders.downloads, "Cube/b.stl"));
+  symlinkSync("/etc/passwd", join(folders.downloads, "Cube/b.stl"));
+  const payload = { capabilityId: await choose(), request: { assets: [cube] } };
+  expect(await call("preflight-export-to-computer", payload)).toMatchObject({
+    ready: false,
+    totalFiles: 2,
+    missing: [{ errorCode: "source_missing" }, { errorCode: "unsafe_source" }],
+  });
+  expect(await exportAssets([cube])).toMatchObject({ errorCode: "source_missing" });
+  const many = Array.from({ length: 50_001 }, () => ({}));
+  expect(await exportAssets(many)).toMatchObject({
+    errorCode: "limit_exceeded",
+    error: "Export asset count 50001 exceeds the supported limit 50000",
+  });
+  expect(listChosen()).toEqual([]);
+});

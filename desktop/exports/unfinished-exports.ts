@@ -1,0 +1,96 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { tryParse } from "../../server/db/asset-record.ts";
+import { isTaken } from "./export-destination.ts";
+
+/** What an export leaves in the user's folder when it is broken off. */
+export interface UnfinishedExport {
+  /** What has been written so far. Once it is complete, it moves from here to its place. */
+  staging: string;
+  /** An older export that makes room for this one, and where it lies in the meantime. */
+  replaced?: { path: string; backup: string };
+}
+
+const placeTaken = () => new Error("Something else has taken the place of the previous export.");
+const rollbackFailed = (cause: unknown, restoreError: unknown) =>
+  Object.assign(
+    new Error("Export publish failed and the previous destination could not be restored automatically.", { cause }),
+    { code: "EXPORT_ROLLBACK_FAILED", restoreError },
+  );
+
+/**
+ * Does the work of an export. Afterwards the user's folder holds the whole export, or what it held before. Should the
+ * process end meanwhile, the next start sees to that.
+ */
+export async function withoutLeftovers<Result>(
+  data: string,
+  unfinished: UnfinishedExport,
+  work: () => Promise<Result>,
+): Promise<Result> {
+  const forget = noteUnfinished(data, unfinished);
+  let failure: unknown;
+  try {
+    return await work();
+  } catch (error) {
+    failure = error;
+    throw error;
+  } finally {
+    await tidyUp();
+  }
+
+  async function tidyUp(): Promise<void> {
+    let leftover: string;
+    try {
+      leftover = settle(unfinished);
+    } catch (error) {
+      throw rollbackFailed(failure, error);
+    }
+    // What can't be removed now stays noted.
+    await rm(leftover, { recursive: true, force: true }).then(forget, () => {});
+  }
+}
+
+/** Does the same for exports that ended with their process. Only for whoever owns the data folder. */
+export function undoUnfinishedExports(data: string): void {
+  const folder = notesFolder(data);
+  for (const name of existsSync(folder) ? readdirSync(folder) : []) {
+    const note = join(folder, name);
+    try {
+      // A note that was cut off itself names nothing that is there: it comes first.
+      const unfinished = tryParse<UnfinishedExport | null>(readFileSync(note, "utf8"), null);
+      if (unfinished && !existsSync(dirname(unfinished.staging))) continue; // its drive may come back
+      if (unfinished) rmSync(settle(unfinished), { recursive: true, force: true });
+      rmSync(note);
+    } catch {
+      // The folder can't be changed now. A later start tries again.
+    }
+  }
+}
+
+function noteUnfinished(data: string, unfinished: UnfinishedExport): () => void {
+  const note = join(notesFolder(data), randomUUID());
+  try {
+    mkdirSync(dirname(note), { recursive: true });
+    writeFileSync(note, JSON.stringify(unfinished));
+  } catch {
+    // The library's disk may be full, and the export just what makes room there.
+  }
+  return () => rmSync(note, { force: true });
+}
+
+/** Gives the older export its place again, unless the new one has it. Answers what is left to be removed. */
+function settle({ staging, replaced }: UnfinishedExport): string {
+  if (!replaced || !isTaken(replaced.backup)) return staging;
+  if (isTaken(replaced.path)) {
+    if (isTaken(staging)) throw placeTaken();
+    return replaced.backup;
+  }
+  renameSync(replaced.backup, replaced.path);
+  return staging;
+}
+
+function notesFolder(data: string): string {
+  return join(data, "unfinished-exports");
+}
