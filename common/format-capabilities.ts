@@ -71,6 +71,13 @@ export function isThumbnailPreviewableExtension(extension?: unknown): boolean {
   return (capabilityForExtension(extension)?.thumbnail ?? "none") !== "none";
 }
 
+const SHAPES: readonly PreviewKind[] = ["mesh", "three_mf", "backend_cad", "usd"];
+
+/** Whether the thumbnail of such a file shows the shape of a model, and not only a picture or a path. */
+export function showsShape(filename?: unknown): boolean {
+  return SHAPES.includes(capabilityForFilename(filename)?.thumbnail ?? "none");
+}
+
 /** Checks the whole table once, so that a bad row stops the program instead of a single preview. */
 export function loadRegistry(data: unknown): Map<string, Readonly<FormatCapability>> {
   if (!isPlainRecord(data) || data.schemaVersion !== 1 || !Array.isArray(data.formats)) {

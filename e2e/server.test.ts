@@ -5,7 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
 import Database from "better-sqlite3";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
-import { binaryStl } from "../testing/samples.ts";
+import { binaryStl, tetrahedron } from "../testing/samples.ts";
 import { startPlivora } from "./plivora.ts";
 import { ask, type RawRequest } from "./raw-request.ts";
 
@@ -163,12 +163,17 @@ describe("a server by itself", () => {
     expect(names.filter((name) => !heard.includes(name))).toEqual([]);
   });
 
-  test("finds out the size of an uploaded model in the background", async () => {
+  test("finds out the size of a model in the background, whatever is added to it", async () => {
     const { id } = await askJson(`${plivora.address}/api/models`, { name: "Box" });
     const asset = `${plivora.address}/api/models/${id}`;
-    await askJson(`${asset}/upload`, { filename: "box.stl", data: binaryStl().toString("base64") });
-    const analyzed = { analysis_status: "done", triangles: 4, dimensions: { x: expect.any(Number) } };
-    await vi.waitFor(async () => expect(await askJson(asset)).toMatchObject(analyzed), { timeout: 30_000 });
+    for (const [filename, size] of Object.entries({ "box.stl": 10, "washer.stl": 3 })) {
+      await askJson(`${asset}/upload`, { filename, data: binaryStl(tetrahedron(size)).toString("base64") });
+    }
+    const library = new Database(join(plivora.dataFolder, "plivora.db"), { readonly: true });
+    const readJobs = () => library.prepare("SELECT status FROM job_queue WHERE modelId = ?").pluck().all(id);
+    await vi.waitFor(() => expect(readJobs()).toEqual(["done", "done"]), { timeout: 30_000 });
+    library.close();
+    expect(await askJson(asset)).toMatchObject({ analysis_status: "done", triangles: 4, dimensions: { x: 10 } });
   });
 
   test("shows a web page of the library only as a document without rights", async () => {

@@ -8,9 +8,10 @@ import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
 import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
 import { createWorkerCredentialService } from "./access/worker-credential-service.ts";
 import { createLanguageModel } from "./ai/llm.ts";
-import { createPreviewScheduler, setStatus } from "./assets/asset-pipeline.ts";
+import { createPreviewScheduler, showStatus } from "./assets/asset-pipeline.ts";
 import { createAssetServices } from "./assets/asset-services.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
+import { isMainFile } from "./assets/main-file.ts";
 import { scheduleLibraryRepairs } from "./assets/maintenance/library-repairs.ts";
 import { initReanchorEngine } from "./assets/sources/reanchor-engine.ts";
 import { finishPurges } from "./assets/trash/asset-purge.ts";
@@ -39,6 +40,7 @@ import { openLibrary } from "./db/library.ts";
 import { createSidecarWriter } from "./db/metadata-sidecar.ts";
 import { readWholeLibrary } from "./db/whole-library.ts";
 import { builtFolder } from "./files/built.ts";
+import { removeTemporaryFiles } from "./files/temporary-file.ts";
 import { analyzeAndStore } from "./formats/asset-analyzer.ts";
 import { createFolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import { endInterruptedFolderImports } from "./imports/folder/folder-import-tasks.ts";
@@ -119,6 +121,7 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
   WorkerRecovery: ({ capabilityRuntime }) => startWorkerRecovery(capabilityRuntime),
   UnfinishedWork: (ctx) => {
     // Not sooner: another server that has the port may be in the middle of it.
+    for (const folder of [ctx.DATA_DIR, ...Object.values(ctx.DIRS)]) removeTemporaryFiles(folder);
     endInterruptedImports(ctx);
     removeUnfinishedAssets(ctx);
     finishPurges(ctx);
@@ -377,8 +380,10 @@ function startOwnJobs({ db, DIRS, emitEvent, plugins }: RouteContext): () => voi
     emitEvent,
     isPluginReleaseAllowed: (pluginId) => isPluginEnabled({ db, plugins }, pluginId),
     managedFolders: Object.values(DIRS),
-    analyzeFile: (file) => analyzeAndStore({ ...file, db }),
-    setAnalysisStatus: (modelId, status) => setStatus(db, "analysis_status", modelId, status),
+    analyzeFile({ modelId = "", ...file }) {
+      return analyzeAndStore({ ...file, db, modelId, isMainFile: () => isMainFile({ db, DIRS, modelId, ...file }) });
+    },
+    setAnalysisStatus: (file, status) => showStatus("analysis_status", { db, DIRS, ...file }, status),
   }).stop;
 }
 

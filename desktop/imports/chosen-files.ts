@@ -3,6 +3,7 @@ import { extname, resolve } from "node:path";
 import { EXT_MAP } from "../../common/asset-types.ts";
 import type { ChosenFile } from "../../common/desktop-records.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
+import type { LocalImportRequest } from "./local-import-request.ts";
 
 const MAX_FILES = 10_000;
 /** Programs, which no library needs, and packages, which have an import of their own. */
@@ -24,14 +25,25 @@ export function requireFileList(files: unknown): readonly unknown[] {
   return files;
 }
 
-/** Looks at each file, and fails when one of them can't be imported. */
-export async function examineChosenFiles(files: readonly unknown[]): Promise<ChosenFile[]> {
+/** Looks at each file, and fails when one of them can't be imported. In "attach" mode they become one project. */
+export async function examineChosenFiles(
+  files: readonly unknown[],
+  { mode }: Pick<LocalImportRequest, "mode">,
+): Promise<ChosenFile[]> {
+  const records = files.map((file) => (isPlainRecord(file) ? file : {}));
+  const hasGltf = records.some(({ name }) => /\.gltf$/i.test(String(name)));
+  // The ending says nothing, but beside a glTF model it is where the model keeps its meshes.
+  const isKnown = (extension: string) =>
+    Boolean(EXT_MAP[extension]) || (extension === "bin" && mode === "attach" && hasGltf);
   const examined: ChosenFile[] = [];
-  for (const file of files) examined.push(await examine(isPlainRecord(file) ? file : {}));
+  for (const record of records) examined.push(await examine(record, isKnown));
   return examined;
 }
 
-async function examine({ path, name, size }: Record<string, unknown>): Promise<ChosenFile> {
+async function examine(
+  { path, name, size }: Record<string, unknown>,
+  isKnown: (extension: string) => boolean,
+): Promise<ChosenFile> {
   if (typeof path !== "string" || typeof name !== "string" || !path || !name) throw fileIsGone();
   const file = { path: resolve(path), name, size: Number(size) };
   const found = await stat(file.path);
@@ -39,6 +51,6 @@ async function examine({ path, name, size }: Record<string, unknown>): Promise<C
   if (found.size !== file.size) throw fileChanged();
   const extension = extname(name).slice(1).toLowerCase();
   if (REFUSED_EXTENSIONS.includes(extension)) throw typeRefused();
-  if (!EXT_MAP[extension]) throw typeUnknown(extension);
+  if (!isKnown(extension)) throw typeUnknown(extension);
   return file;
 }

@@ -60,6 +60,15 @@ async function openImporter(before: (path: string) => unknown = () => {}) {
   }
 }
 
+test("a glTF model brings its meshes along when its files become one asset", async () => {
+  const { choose, prepare } = await openImporter();
+  const files = [choose("box.gltf", "{}"), choose("box.bin", "meshes")];
+  expect((await prepare(files)).preflight).toMatchObject({ totals: { create: 1, files: 2 } });
+  const refusal = { code: "IMPORT_FORMAT_UNSUPPORTED" };
+  await expect(prepare(files, { mode: "separate", operationId: "operation-2" })).rejects.toMatchObject(refusal);
+  await expect(prepare(files.slice(1), { operationId: "operation-3" })).rejects.toMatchObject(refusal);
+});
+
 test("dropped files become one asset with the user's name and tags, and their copies go", async () => {
   const { call, choose, prepare, record, temp, assets } = await openImporter();
   const files = [choose("a/Part.stl"), choose("b/part.STL"), choose("b/read me.txt", "read")];

@@ -93,7 +93,7 @@ export function setupLocalFileImportIPC({
   ): Promise<PreparedLocalFileImport> {
     const { operationId, collectionId } = request;
     const { temp } = platform.app.folders;
-    const files = await examineChosenFiles(request.files);
+    const files = await examineChosenFiles(request.files, request);
     const totalFiles = files.length;
     const totalBytes = files.reduce((sum, { size }) => sum + size, 0);
     assertTemporarySpace(totalBytes, await measureFreeSpace(temp));

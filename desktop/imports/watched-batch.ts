@@ -1,5 +1,7 @@
 import { mkdir, mkdtemp, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { MAX_ITEMS } from "../../common/import-contracts.ts";
+import { groupBy } from "../../server/assets/group-by.ts";
 import { isWithin, safeJoin } from "../../server/files/contained-path.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
 import type { StartedFolderImport } from "../../server/imports/folder/folder-import-start.ts";
@@ -34,29 +36,54 @@ export async function importWatchedBatch(
   batch: WatchFolderBatch,
   { localApiJson, temp }: Pick<LocalApi, "localApiJson"> & { temp: string },
 ): Promise<WatchBatchResult> {
-  const { displayName, collectionId } = batch.folder;
-  const files = await findFiles(batch);
-  if (files.length === 0) return { runId: null, collectionId };
-  const requiredBytes = files.reduce((sum, { size }) => sum + size, 0);
-  assertTemporarySpace(requiredBytes, await measureFreeSpace(temp));
+  const { displayName } = batch.folder;
+  let result: WatchBatchResult = { runId: null, collectionId: batch.folder.collectionId };
+  for (const files of cutIntoPortions(await findFiles(batch))) result = await importPortion(files, result.collectionId);
+  return result;
 
-  const staging = await mkdtemp(join(temp, STAGING_PREFIXES.watchedFolder));
-  try {
-    // The first import makes a collection of this name.
-    const importRoot = join(staging, safeImportTicketName(displayName, "Watched folder"));
-    for (const file of files) await copyWatchedFile(file, importRoot);
-    const { jobId, collection } = await localApiJson<StartedFolderImport>(
-      "POST",
-      "/api/scan-and-import",
-      { folderPath: importRoot, mode: "full", storageMode: "copy", confirmed: true, collectionId },
-      { timeoutMs: 0 },
-    );
-    const outcome = await waitForImportJob({ localApiJson }, jobId, UNTIL_ENDED);
-    if (outcome.terminal && outcome.job.status !== "done") throw importFailed(outcome.job.error);
-    return { runId: jobId, collectionId: collection.id ?? collectionId };
-  } finally {
-    await removeStaging(staging);
+  async function importPortion(files: readonly WatchedFile[], collectionId?: string | null): Promise<WatchBatchResult> {
+    const requiredBytes = files.reduce((sum, { size }) => sum + size, 0);
+    assertTemporarySpace(requiredBytes, await measureFreeSpace(temp));
+    const staging = await mkdtemp(join(temp, STAGING_PREFIXES.watchedFolder));
+    try {
+      // The first import makes a collection of this name.
+      const importRoot = join(staging, safeImportTicketName(displayName, "Watched folder"));
+      for (const file of files) await copyWatchedFile(file, importRoot);
+      const { jobId, collection } = await startImport(importRoot, collectionId);
+      const outcome = await waitForImportJob({ localApiJson }, jobId, UNTIL_ENDED);
+      if (outcome.terminal && (outcome.job.status !== "done" || outcome.job.failed))
+        throw importFailed(outcome.job.error);
+      return { runId: jobId, collectionId: collection.id ?? collectionId };
+    } finally {
+      await removeStaging(staging);
+    }
   }
+
+  async function startImport(folderPath: string, collectionId?: string | null): Promise<StartedFolderImport> {
+    const request = { folderPath, mode: "full", storageMode: "copy", confirmed: true, collectionId };
+    try {
+      return await localApiJson("POST", "/api/scan-and-import", request, { timeoutMs: 0 });
+    } catch (error) {
+      // The user has deleted it since: the import makes a new one.
+      if (!collectionId || (error as NodeJS.ErrnoException).code !== "COLLECTION_NOT_FOUND") throw error;
+      return startImport(folderPath, null);
+    }
+  }
+}
+
+/** An import takes so many files that each stand for themselves. A folder in the watched one is a project and stays whole. */
+export function cutIntoPortions<File extends Pick<WatchedFile, "relativePath">>(
+  files: readonly File[],
+  maxFiles = MAX_ITEMS,
+): File[][] {
+  const projects = groupBy(files, ({ relativePath }) => relativePath.split("/", 1)[0]!);
+  const portions: File[][] = [];
+  for (const project of projects.values()) {
+    const last = portions.at(-1);
+    if (last && last.length + project.length <= maxFiles) last.push(...project);
+    else portions.push(project);
+  }
+  return portions;
 }
 
 /** Fails when one has gone since: the next look at the folder will tell what is left. */

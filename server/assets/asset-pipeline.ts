@@ -1,8 +1,10 @@
 import { basename, extname } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import { fileToMime, fileToType } from "../../common/asset-types.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import { addJob } from "../tasks/job-queue.ts";
+import { isMainFile, readMainPath } from "./main-file.ts";
 
 /** Makes a cover from a file; answers the cover's file name, or nothing when the file gives none. */
 export type RunPreviewPipeline = (request: {
@@ -11,23 +13,30 @@ export type RunPreviewPipeline = (request: {
   modelId: string;
   db: Database;
   generateHover: boolean;
+  /** Whether the file decides what the asset shows. Asked when the picture is there. */
+  isMainFile: () => boolean;
 }) => Promise<string | null | undefined>;
 
-export interface PreviewRequest {
+/** A file of an asset. */
+interface AssetFile {
   db: Database;
-  DIRS: { covers: string };
+  DIRS: { downloads: string };
   modelId: string;
   filePath: string;
+}
+
+export interface PreviewRequest extends AssetFile {
+  DIRS: { downloads: string; covers: string };
   emitEvent?: EmitEvent;
 }
 
-/** Has a cover made in the background. A failure shows in the asset's `preview_status` only. */
-export type SchedulePreview = (request: PreviewRequest) => void;
+/**
+ * Has a cover made in the background. A failure shows in the asset's `preview_status` only. Whoever needs many can wait
+ * for each.
+ */
+export type SchedulePreview = (request: PreviewRequest) => unknown;
 
-interface AnalysisRequest {
-  db: Database;
-  modelId: string;
-  filePath: string;
+interface AnalysisRequest extends AssetFile {
   filename?: string | null;
   mimeType?: string | null;
   assetType?: string | null;
@@ -36,19 +45,26 @@ interface AnalysisRequest {
 const VIDEO_EXTS = [".mp4", ".mov", ".avi", ".webm", ".mkv", ".m4v"];
 
 export function createPreviewScheduler(runPreviewPipeline: RunPreviewPipeline): SchedulePreview {
-  return function schedulePreview(request) {
-    // The caller's answer goes out first.
-    setImmediate(() => makePreview(request));
+  return async function schedulePreview(request) {
+    await nextTurn(); // the caller's answer goes out first
+    await makePreview(request);
   };
 
-  async function makePreview({ db, DIRS, modelId, filePath, emitEvent }: PreviewRequest): Promise<void> {
+  async function makePreview(request: PreviewRequest): Promise<void> {
+    const { db, DIRS, modelId, filePath, emitEvent } = request;
     try {
-      const generateHover = VIDEO_EXTS.includes(extname(filePath).toLowerCase());
-      const coverFile = await runPreviewPipeline({ filePath, coversDir: DIRS.covers, modelId, db, generateHover });
-      setStatus(db, "preview_status", modelId, coverFile ? "done" : "failed");
+      const coverFile = await runPreviewPipeline({
+        filePath,
+        coversDir: DIRS.covers,
+        modelId,
+        db,
+        generateHover: VIDEO_EXTS.includes(extname(filePath).toLowerCase()),
+        isMainFile: () => isMainFile(request),
+      });
+      showStatus("preview_status", request, coverFile ? "done" : "failed");
       if (coverFile) emitEvent?.("asset.preview.generated", "system", "pipeline", { modelId, coverFile });
     } catch {
-      setStatus(db, "preview_status", modelId, "failed");
+      showStatus("preview_status", request, "failed");
     }
   }
 }
@@ -57,7 +73,7 @@ export function createPreviewScheduler(runPreviewPipeline: RunPreviewPipeline): 
 export function enqueueAnalysis(request: AnalysisRequest): number | null {
   try {
     const jobId = addAnalysisJob(request);
-    setStatus(request.db, "analysis_status", request.modelId, "pending");
+    showStatus("analysis_status", request, "pending");
     return jobId;
   } catch (error) {
     console.warn("[AssetPipeline] enqueueAnalysis failed:", (error as Error).message);
@@ -65,22 +81,48 @@ export function enqueueAnalysis(request: AnalysisRequest): number | null {
   }
 }
 
-export function addAnalysisJob({ db, modelId, filePath, ...known }: AnalysisRequest): number {
+export function addAnalysisJob({ db, modelId, filePath, ...known }: Omit<AnalysisRequest, "DIRS">): number {
   const filename = known.filename || filePath || "";
   const mimeType = known.mimeType || fileToMime(basename(filename));
   const assetType = known.assetType || fileToType(basename(filename));
   return addJob(db, { type: "analyze_asset", modelId, payload: { modelId, filePath, filename, mimeType, assetType } });
 }
 
-export function setStatus(
-  db: Database,
-  column: "preview_status" | "analysis_status",
-  modelId: string,
-  status: string,
-): void {
+/** Shows at an asset how it stands with its main file. What becomes of others stays with their jobs. */
+export function showStatus(column: "preview_status" | "analysis_status", file: AssetFile, status: string): void {
   try {
-    db.prepare(`UPDATE models SET ${column} = ? WHERE id = ?`).run(status, modelId);
+    if (!isMainFile(file)) return;
+    file.db.prepare(`UPDATE models SET ${column} = ? WHERE id = ?`).run(status, file.modelId);
   } catch {
     // The state is only shown; the preview or the job exists all the same.
   }
+}
+
+export interface PreviewServices {
+  db: Database;
+  DIRS: PreviewRequest["DIRS"];
+  emitEvent?: EmitEvent;
+  schedulePreview: SchedulePreview;
+}
+
+/**
+ * Due with every change that may make another file the asset's main one, in the same transaction. What was measured of
+ * the former one goes then, and the new one is analysed and pictured. The properties of a product are its own record.
+ */
+export function followMainFile(
+  { db, DIRS, emitEvent, schedulePreview }: PreviewServices,
+  modelId: string,
+  former: string | null,
+): void {
+  const filePath = readMainPath({ db, DIRS }, modelId);
+  if (filePath === former) return;
+  db.prepare(`
+    UPDATE models
+    SET properties_json = iif(assetType = 'product' OR source = 'productpack', properties_json, '{}'),
+      dimensions = NULL, volumeCm3 = NULL, health = NULL, triangles = NULL
+    WHERE id = ?
+  `).run(modelId);
+  if (!filePath) return;
+  schedulePreview({ db, DIRS, modelId, filePath, emitEvent });
+  enqueueAnalysis({ db, DIRS, modelId, filePath });
 }

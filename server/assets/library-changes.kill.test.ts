@@ -1,40 +1,52 @@
-import { readdirSync, readFileSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { execFileSync } from "node:child_process";
+import { readdirSync, readFileSync } from "node:fs";
+import { basename, join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { addAsset } from "../../testing/assets.ts";
 import { createLibraryFolder, createTestFolder, putFile } from "../../testing/folders.ts";
 import { killAtRandomMoments } from "../../testing/kill-harness.ts";
 import { libraryOptions, openTestLibrary } from "../../testing/library.ts";
+import { png } from "../../testing/samples.ts";
 import { type ModelRow, rowToModel, type ThinAssetRecord } from "../db/asset-record.ts";
 import { openLibrary } from "../db/library.ts";
+import { createSidecarWriter } from "../db/metadata-sidecar.ts";
 import { rebuildFromSidecars, reconcileDatabaseIndexes } from "../db/rebuild-index.ts";
 import { findFileOfRow, findFileToRead } from "../files/asset-files.ts";
-import { createAssetServices } from "./asset-services.ts";
 import { listFileRows } from "./files/file-rows.ts";
-import { finishPurges } from "./trash/asset-purge.ts";
-import { removeUnfinishedAssets } from "./unfinished-assets.ts";
+import { renewSidecars } from "./maintenance/outdated-sidecars.ts";
 
 const LINES = 200;
 
-/**
- * Several callers change the same assets for ever. Each file holds one line many times over, which names its asset. Told
- * are the beginning and the end of whatever gives an asset a file or takes files from it.
- */
-const CHANGE_FOR_EVER = `
-  import { writeSync } from "node:fs";
+const START = `
+  import { mkdirSync, readdirSync, writeFileSync, writeSync } from "node:fs";
   import { createServer } from "node:net";
 
   console.log = console.warn = () => {};
   const { startServer } = await import("./dist/server/server.js");
-  const [, dataDir, seed] = process.argv;
+  const [, dataDir, seed, picture] = process.argv;
   const port = await new Promise((done) => {
     const probe = createServer().listen(0, "127.0.0.1", () => {
       const { port } = probe.address();
       probe.close(() => done(port));
     });
   });
-  const { address } = await startServer({ port, dataDir, noAutoOpen: "1" });
+  const { address, stop } = await startServer({ port, dataDir, noAutoOpen: "1" });
+`;
+
+/** What the next start leaves is looked at, once its daily backup is whole. */
+const START_AND_END = `${START}
+  const isWhole = (names) => names.some((name) => /_\\d{8}.db$/.test(name)) && names.every((name) => name.endsWith(".db"));
+  while (!isWhole(readdirSync(dataDir + "/backups"))) await new Promise((done) => setTimeout(done, 10));
+  await stop();
+  process.exit();
+`;
+
+/**
+ * Several callers change the same assets for ever. Each file holds one line many times over, which names its asset, or is
+ * a picture. Told are new assets, and the beginning and the end of whatever gives an asset a file or takes files from it.
+ */
+const CHANGE_FOR_EVER = `${START}
 
   let state = Number(seed) + process.pid;
   const random = (below) => {
@@ -67,11 +79,37 @@ const CHANGE_FOR_EVER = `
       return true;
     });
 
+  const welcome = (id) => {
+    tell("new", id);
+    live.push(id);
+  };
+  const newPicture = () => Buffer.concat([Buffer.from(picture, "base64"), Buffer.from(newName())]).toString("base64");
+
   const changes = {
     async create() {
-      const { id } = await ask("POST /api/upload-file", { filename: newName(), data: dataOf("new") });
-      live.push(id);
+      welcome((await ask("POST /api/upload-file", { filename: newName(), data: dataOf("new") })).id);
     },
+    async createPicture() {
+      welcome((await ask("POST /api/upload-file", { filename: newName() + ".png", data: newPicture() })).id);
+    },
+    async uploadMany() {
+      const files = [1, 2, 3].map(() => ({ filename: newName(), data: dataOf("new") }));
+      welcome((await ask("POST /api/assets/import", { mode: "attach", files })).model.id);
+    },
+    async importFolder() {
+      const folderPath = dataDir + "/../import-" + newName();
+      for (const project of [1, 2, 3]) {
+        const folder = folderPath + "/" + newName() + "/parts";
+        mkdirSync(folder, { recursive: true });
+        for (const name of ["a.txt", "b.txt"]) writeFileSync(folder + "/" + name, Buffer.from(dataOf("new"), "base64"));
+      }
+      const { jobId } = await ask("POST /api/scan-and-import", { folderPath, confirmed: true });
+      for (let job; job?.status !== "done"; ) {
+        job = await ask("GET /api/jobs/" + jobId);
+        if (job.status === "done") for (const { id } of job.files) welcome(id);
+      }
+    },
+    backUp: () => fetch(address + "/api/backup/now", { method: "POST" }), // fails twice in a second
     async upload(id) {
       const filename = newName();
       const way = pick(["upload", "upload-any"]);
@@ -123,24 +161,23 @@ const CHANGE_FOR_EVER = `
   await Promise.all(Array.from({ length: 8 }, call));
 `;
 
-test("whatever is cut off, assets keep their files and nothing is left of those that went", async () => {
+test("whatever is cut off, the next start finds whole assets, and nothing that belongs to nobody", async () => {
   const { dataDir, dirs } = createLibraryFolder();
   const usersFolder = createTestFolder();
   putFile(join(usersFolder, "own.txt"), "the user's own");
   const log = vi.spyOn(console, "log").mockReturnValue();
   onTestFinished(() => log.mockRestore());
   await withLibrary((db) => addImports(db, "first"));
+  const args = [dataDir, process.env.PLIVORA_KILL_SEED ?? "1", png().toString("base64")];
 
   await killAtRandomMoments({
     script: CHANGE_FOR_EVER,
-    args: [dataDir, process.env.PLIVORA_KILL_SEED ?? "1"],
+    args,
     longestMs: 1500,
-    check: ({ round, output }) =>
-      withLibrary(async (db) => {
+    check({ round, output }) {
+      execFileSync(process.execPath, ["--eval", START_AND_END, "--", ...args]);
+      return withLibrary(async (db) => {
         expect(output).not.toMatch(/^failed/m);
-        // The next start does so too.
-        removeUnfinishedAssets({ db, DIRS: dirs });
-        finishPurges({ db, DIRS: dirs, ...createAssetServices({ db, DIRS: dirs }) });
         const assets = db
           .prepare<[], ModelRow>("SELECT * FROM models")
           .all()
@@ -148,9 +185,11 @@ test("whatever is cut off, assets keep their files and nothing is left of those 
         expect(findMissing(assets, output)).toEqual([]);
         expect(reconcileDatabaseIndexes(db)).toBe(0);
         checkFiles(db, assets);
+        await renewSidecars({ db, DIRS: dirs, writeMetadata: createSidecarWriter(db, dirs) });
         await checkSidecars(assets);
         addImports(db, `round-${round}`);
-      }),
+      });
+    },
   });
 
   async function withLibrary(use: (db: Database) => unknown): Promise<void> {
@@ -186,29 +225,28 @@ test("whatever is cut off, assets keep their files and nothing is left of those 
       for (const path of paths) {
         if (!path) throw new Error(`${asset.id} has lost one of ${JSON.stringify([asset.files, rows])}`);
         listed.add(path);
-        if (path.startsWith(usersFolder)) continue;
+        if (path.startsWith(usersFolder) || path.endsWith(".png")) continue;
         const text = readFileSync(path, "utf8");
         const line = text.slice(0, text.indexOf("\n") + 1);
         expect([asset.id, "new"], path).toContain(line.split(" ")[0]);
         expect(text === line.repeat(LINES), path).toBe(true);
       }
     }
-    const strays = listVisibleFiles(dirs.downloads).filter((path) => !listed.has(path));
-    // Between the last rename of a file and the commit of its row, or the other way round, lies one moment.
-    expect(strays.length, strays.join()).toBeLessThanOrEqual(1);
-    for (const path of strays) rmSync(path);
+    expect(listFiles(dirs.downloads).filter((path) => !listed.has(path))).toEqual([]);
+    const isOfAsset = (path: string) => assets.some(({ id }) => basename(path).startsWith(id));
+    expect(listFiles(dirs.covers).filter((path) => !isOfAsset(path))).toEqual([]);
     expect(readFileSync(join(usersFolder, "own.txt"), "utf8")).toBe("the user's own");
   }
 
   async function checkSidecars(assets: readonly ThinAssetRecord[]): Promise<void> {
-    const ids = listVisibleFiles(dirs.metadata).map((path) => /([^/\\]+)\.json$/.exec(path)![1]!);
-    expect(ids.filter((id) => !assets.some((asset) => asset.id === id))).toEqual([]);
+    const ids = listFiles(dirs.metadata).map((path) => basename(path, ".json"));
+    expect(ids.sort()).toEqual(assets.map(({ id }) => id).sort());
     const rebuilt = await rebuildFromSidecars(openTestLibrary(), dirs.metadata);
     expect(rebuilt).toEqual({ rebuilt: ids.length, preserved: 0, errors: 0, total: ids.length });
   }
 }, 3_600_000);
 
-/** Files that an asset was given, and that nobody can have taken since, but that it doesn't list. */
+/** New assets that are gone, and files of an asset that it doesn't list, though nobody can have taken them since. */
 function findMissing(assets: readonly ThinAssetRecord[], output: string): string[] {
   const lines = output.split("\n");
   const steps = lines.flatMap((line, begin) => {
@@ -217,19 +255,23 @@ function findMissing(assets: readonly ThinAssetRecord[], output: string): string
     return kind ? [{ kind, id, name, begin, end: end < 0 ? Number.POSITIVE_INFINITY : end }] : [];
   });
   const takes = steps.filter(({ kind }) => kind === "take");
+  const isTaken = (id: string | undefined, since: number) =>
+    takes.some((take) => take.end > since && [id, "all"].includes(take.id));
+  const isThere = (id: string) => assets.some((asset) => asset.id === id);
+  const lost = lines.flatMap((line, at) => {
+    const [, id] = /^new (\S+)$/.exec(line) ?? [];
+    return id && !isTaken(id, at) && !isThere(id) ? [id] : [];
+  });
   const kept = steps.filter(
-    (give) =>
-      give.kind === "give" &&
-      give.end < Number.POSITIVE_INFINITY &&
-      !takes.some((take) => take.end > give.begin && [give.id, "all"].includes(take.id)),
+    (give) => give.kind === "give" && give.end < Number.POSITIVE_INFINITY && !isTaken(give.id, give.begin),
   );
   const isListed = (id?: string, name?: string) =>
     assets.some((asset) => asset.id === id && asset.files.some((file) => file.name === name));
-  return kept.filter(({ id, name }) => !isListed(id, name)).map(({ id, name }) => `${id} ${name}`);
+  return [...lost, ...kept.filter(({ id, name }) => !isListed(id, name)).map(({ id, name }) => `${id} ${name}`)];
 }
 
-function listVisibleFiles(folder: string): string[] {
+function listFiles(folder: string): string[] {
   return readdirSync(folder, { withFileTypes: true, recursive: true })
-    .filter((entry) => entry.isFile() && !entry.name.startsWith("."))
+    .filter((entry) => entry.isFile())
     .map((entry) => join(entry.parentPath, entry.name));
 }

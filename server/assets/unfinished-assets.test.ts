@@ -1,12 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { readdirSync, writeFileSync } from "node:fs";
+import { linkSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { addAsset } from "../../testing/assets.ts";
 import { createLibraryFolder, putFile } from "../../testing/folders.ts";
 import { openTestLibrary } from "../../testing/library.ts";
-import type { AtomicImportWriter } from "../files/import-atomic-writer.ts";
+import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
+import { fingerprintLocalBuffer } from "../files/local-file-identity.ts";
+import { createAssetServices } from "./asset-services.ts";
 import { removeUnfinishedAssets, storeNewAsset } from "./unfinished-assets.ts";
+import { noteFile, openNotedWriter } from "./unfinished-notes.ts";
 
 const NOTHING_LEFT = { downloads: [".unfinished"], notes: [], covers: [] };
 
@@ -67,6 +70,42 @@ test("after a crash, what was new stays exactly when a row names it, whatever it
     notes: [],
     covers: ["dragon.png", "old.png"],
   });
+});
+
+test("after a crash, rows tell of a replaced file what is there, and a file whose rows are gone goes too", () => {
+  const { db, DIRS, downloaded, startAgain } = openLibraryFolder();
+  const { getModelById } = createAssetServices({ db, DIRS });
+  const entry = (localName: string) => ({ name: localName, localName, size: 3, downloaded: true });
+  const files = ["note.txt", "vase.stl"].map(entry);
+  addAsset(db, { id: "a", folder: "kit", files, fileHash: fingerprintLocalBuffer("old") });
+  db.exec("UPDATE model_files SET localName = 'kit/' || localName");
+  for (const { name } of files) putFile(downloaded(`kit/${name}`), "old");
+  /** Nothing that comes after the given moment happens any more. */
+  const endAfter = (name: string, moment: (hidden: ReturnType<typeof hiddenPaths>, path: string) => void) => {
+    const path = downloaded(`kit/${name}`);
+    const operationId = `operation-${name}`;
+    openNotedWriter({ db, DIRS }, { assetId: "a", operationId }).writer.stageFile(path);
+    moment(hiddenPaths(path, operationId), path);
+  };
+  endAfter("note.txt", ({ temporaryPath, backupPath }, path) => {
+    linkSync(path, backupPath);
+    putFile(temporaryPath, "edited");
+    renameSync(temporaryPath, path);
+  });
+  endAfter("vase.stl", ({ backupPath }, path) => renameSync(path, backupPath)); // there are no second names
+  endAfter("new.stl", (_hidden, path) => putFile(path));
+  noteFile(DIRS, putFile(downloaded("kit/deleted.stl")));
+  noteFile(DIRS, downloaded("kit/vase.stl"));
+
+  expect(startAgain()).toMatchObject({ downloads: [".unfinished", "kit"], notes: [] });
+  expect(readdirSync(downloaded("kit")).sort()).toEqual(["note.txt", "vase.stl"]);
+  expect(readFileSync(downloaded("kit/vase.stl"), "utf8")).toBe("old");
+  expect(getModelById("a")).toMatchObject({
+    fileHash: fingerprintLocalBuffer("edited"),
+    files: [{ name: "note.txt", size: 6 }, files[1]],
+    totalSizeBytes: 9,
+  });
+  expect(db.prepare("SELECT size FROM model_files ORDER BY name").pluck().all()).toEqual([6, 3]);
 });
 
 test("work that fails or never commits leaves nothing", async () => {

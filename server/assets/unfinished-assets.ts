@@ -1,104 +1,91 @@
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { existsSync, renameSync, rmSync, statSync } from "node:fs";
+import { sep } from "node:path";
 import type { Database } from "better-sqlite3";
-import { tryParse } from "../db/asset-record.ts";
+import { type ModelRow, rowToModel } from "../db/asset-record.ts";
+import { findOwnFile } from "../files/asset-files.ts";
 import { safeJoin } from "../files/contained-path.ts";
-import { type AtomicImportWriter, createAtomicImportWriter } from "../files/import-atomic-writer.ts";
+import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
+import { hashFileSHA256 } from "../files/local-file-identity.ts";
+import { writeContent } from "./files/file-content.ts";
+import { dropNotes, type NotedFile, type NotedFolders, openNotedWriter, readNotes } from "./unfinished-notes.ts";
 
 interface Library {
   db: Database;
-  DIRS: { downloads: string; covers: string };
+  DIRS: NotedFolders;
 }
-
-/** A file or a folder that an import adds to one of the library's folders. */
-interface NewName {
-  place: keyof Library["DIRS"];
-  name: string;
-}
-
-const PLACES = ["downloads", "covers"] as const;
-
-/** Below the downloads folder: a file for each asset that is being made, with a line for everything that will be new. */
-const NOTES_FOLDER = ".unfinished";
 
 /**
  * Brings a new asset with its files into the library. The work stages the files, each in the downloads or the covers
- * folder or in a new folder there, and writes the rows with the writer's commit; whatever isn't committed is taken back.
- * Files and rows can't be stored in one step: should the process end between the two, the note that is kept meanwhile
- * lets the next start tidy up.
+ * folder or in a new folder there, and writes the rows with the writer's commit; whatever isn't committed is taken back,
+ * by the next start if need be.
  */
 export async function storeNewAsset<Result>(
-  { db, DIRS }: Library,
+  library: Library,
   id: string,
   work: (writer: AtomicImportWriter) => Result | Promise<Result>,
 ): Promise<Result> {
-  const notes = join(DIRS.downloads, NOTES_FOLDER);
-  const writer = createAtomicImportWriter({
-    db,
-    operationId: id,
-    beforeStaging(path) {
-      const place = PLACES.find((one) => DIRS[one] === dirname(path));
-      if (!place || existsSync(path)) return; // what was there before is nothing to tidy up
-      mkdirSync(notes, { recursive: true });
-      appendFileSync(join(notes, id), `${JSON.stringify({ place, name: basename(path) } satisfies NewName)}\n`);
-    },
-  });
+  const { writer, close } = openNotedWriter(library, { assetId: id, operationId: id });
   try {
     return await work(writer);
   } finally {
-    writer.abort();
-    remove(notes, id);
+    close();
   }
 }
 
-/** Takes away what the previous process added for assets that it didn't bring into the library. Due before any import. */
+/** Brings files and rows together again where the previous process ended between the two. Due before any change. */
 export function removeUnfinishedAssets({ db, DIRS }: Library): void {
-  const notes = join(DIRS.downloads, NOTES_FOLDER);
-  const ids = listNames(notes);
-  if (ids.length === 0) return;
-  const newNames = ids.flatMap((id) => readNote(join(notes, id)));
-  const unknown = findUnknown(db, newNames);
-  for (const { place, name } of newNames.filter(({ name }) => unknown.has(name))) remove(DIRS[place], name);
-  for (const place of PLACES) {
-    // What a writer has staged is hidden and bears the id of its operation; so does a download that goes there.
-    const isStaged = (name: string) => name.startsWith(".") && ids.some((id) => name.includes(`.${id}.part`));
-    for (const name of listNames(DIRS[place]).filter(isStaged)) remove(DIRS[place], name);
+  const operations = readNotes(DIRS);
+  if (operations.length === 0) return;
+  for (const { operationId, files } of operations) for (const file of files) endStaging(pathOf(file), operationId);
+  const files = operations.flatMap((operation) => operation.files);
+  const unknown = findUnknown(db, files);
+  for (const file of files) {
+    if (file.assetId) describeReplaced({ db, DIRS }, file.assetId, pathOf(file));
+    else if (unknown.has(file.name)) remove(pathOf(file));
   }
-  for (const id of ids) remove(notes, id);
+  for (const { operationId } of operations) dropNotes(DIRS, operationId);
+
+  function pathOf({ place, name }: NotedFile): string {
+    return safeJoin(DIRS[place], name);
+  }
 }
 
-/** A line that was cut off names nothing that is there: it comes before the file. */
-function readNote(path: string): NewName[] {
-  const lines = readFileSync(path, "utf8").split("\n");
-  return lines.flatMap((line) => tryParse<NewName | []>(line, []));
+/** A replaced file is only missing where its file system knows no second names: then the former one comes back. */
+function endStaging(path: string, operationId: string): void {
+  const { temporaryPath, backupPath } = hiddenPaths(path, operationId);
+  remove(temporaryPath);
+  remove(`${temporaryPath}.part`); // a download that went there
+  if (existsSync(backupPath) && !existsSync(path)) renameSync(backupPath, path);
+  remove(backupPath);
 }
 
 /** Which of the names no row of any asset knows. Two imports may have wanted the same folder, and one of them got it. */
-function findUnknown(db: Database, newNames: readonly NewName[]): Set<string> {
+function findUnknown(db: Database, files: readonly NotedFile[]): Set<string> {
   const names = db
-    .prepare<[string], string>(`
-      SELECT value FROM json_each(?)
+    .prepare<object, string>(`
+      SELECT value FROM json_each(@names)
       EXCEPT SELECT cover FROM models
       EXCEPT SELECT folder FROM models
+      EXCEPT SELECT folder || @sep || cover FROM models
       EXCEPT SELECT localName FROM model_files
       EXCEPT SELECT substr(localName, 1, instr(replace(localName, '\\', '/'), '/') - 1) FROM model_files
     `)
     .pluck()
-    .all(JSON.stringify(newNames.map(({ name }) => name)));
+    .all({ names: JSON.stringify(files.map(({ name }) => name)), sep });
   return new Set(names);
 }
 
-function listNames(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return []; // nothing was ever imported
-  }
+/** Nobody knows whether the new content has arrived: the rows tell what is there. */
+function describeReplaced({ db, DIRS }: Library, assetId: string, path: string): void {
+  const row = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?").get(assetId);
+  const asset = row && rowToModel(row, { thin: true });
+  const entry = asset?.files.find((one) => findOwnFile(DIRS, asset, one) === path);
+  if (asset && entry) writeContent(db, asset, entry, { size: statSync(path).size, fingerprint: hashFileSHA256(path) });
 }
 
-/** What can't be removed disturbs nobody: that is no reason to fail an import or a start. */
-function remove(folder: string, name: string): void {
+/** What can't be removed disturbs nobody: that is no reason to fail a start. */
+function remove(path: string): void {
   try {
-    rmSync(safeJoin(folder, name), { recursive: true, force: true });
+    rmSync(path, { recursive: true, force: true });
   } catch {}
 }

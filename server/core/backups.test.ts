@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -43,7 +43,7 @@ test("the first start of a day adds a copy and keeps the seven newest daily ones
   expect(readdirSync(backupDir).sort()).toEqual(expected);
   expect(modelsIn("plivora_20260201.db")).toEqual(["Cube"]);
 
-  keep("plivora_20260101.db");
+  keep("plivora_20260101.db", "plivora_manual_2.db.partial", "plivora_manual_2.db.partial-journal");
   await doBackup();
   expect(readdirSync(backupDir)).toHaveLength(expected.length + 1);
   expect(appLog).not.toHaveBeenCalled();
@@ -70,6 +70,15 @@ test("of two copies asked for in the same second the first succeeds and the seco
     { name: file, ts: "manual_2026-02-01T10-11-12" },
     { name: "plivora_20260131.db", size: 7, ts: "20260131" },
   ]);
+});
+
+test("a copy that can't be made says why", async () => {
+  const { backUpNow, keep, backupDir } = openBackups();
+  keep("kept.db");
+  writeFileSync(join(backupDir, "..", "plivora.db"), "no database ".repeat(1000));
+  rmSync(join(backupDir, "..", "plivora.db-wal"));
+  await expect(backUpNow()).rejects.toThrow("file is not a database");
+  expect(readdirSync(backupDir)).toEqual(["kept.db"]);
 });
 
 test("a daily copy that can't be made ends up in the application log", async () => {

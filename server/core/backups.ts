@@ -1,15 +1,19 @@
-import { once } from "node:events";
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { vacuumBackup } from "../db/sqlite-filename.ts";
-import { startWorker } from "../files/built.ts";
+import { createJobRunner } from "../files/worker-jobs.ts";
+import type { BackupJobs } from "./backup-worker.ts";
 import type { AppLog } from "./logs.ts";
 
 const DAILY_COPY = /^plivora_\d{8}\.db$/;
-const UNFINISHED_COPY = /^plivora_(\d{8}|(manual|premigration)_.+)\.db\.partial$/;
+/** Also the journal that the database keeps beside a copy while it writes. */
+const UNFINISHED_COPY = /^plivora_(\d{8}|(manual|premigration)_.+)\.db\.partial(-\w+)?$/;
 const KEPT_DAILY_COPIES = 7;
+const DAY_MS = 86_400_000;
+
+const copyInThread = createJobRunner<BackupJobs>("server/core/backup-worker", { timeoutMs: DAY_MS });
 
 export interface Backups {
   /** Makes today's copy unless there is one, and keeps the seven newest. Never fails: it tells the application log. */
@@ -28,6 +32,7 @@ export function createBackups({ db, backupDir, appLog }: { db: Database; backupD
   async function doBackup() {
     try {
       const name = `plivora_${new Date().toISOString().slice(0, 10).replaceAll("-", "")}.db`;
+      await inTurn(async () => removeUnfinishedCopies(backupDir));
       if (existsSync(join(backupDir, name))) return;
       await copyTo(name);
       removeOldDailyCopies(backupDir, name);
@@ -65,14 +70,18 @@ export function createBackups({ db, backupDir, appLog }: { db: Database; backupD
 async function copyLibrary(db: Database, backupDir: string, name: string): Promise<void> {
   const destination = join(backupDir, name);
   if (existsSync(destination)) throw new Error(`A backup named ${name} exists already.`);
-  for (const unfinished of readdirSync(backupDir).filter((one) => UNFINISHED_COPY.test(one))) {
-    rmSync(join(backupDir, unfinished), { force: true });
-  }
+  removeUnfinishedCopies(backupDir);
   const partial = `${destination}.partial`;
   // Only this very connection sees a library in memory; any other is copied in a thread, while requests go on.
   if (db.memory) vacuumBackup(db, partial);
-  else await once(startWorker("server/core/backup-worker", { library: db.name, destination: partial }), "exit");
+  else await copyInThread("copyLibrary", db.name, partial);
   renameSync(partial, destination);
+}
+
+function removeUnfinishedCopies(backupDir: string): void {
+  for (const unfinished of readdirSync(backupDir).filter((name) => UNFINISHED_COPY.test(name))) {
+    rmSync(join(backupDir, unfinished), { force: true });
+  }
 }
 
 /** The copy just made stays, even when a clock that was ahead has left copies of later days. */

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { join, normalize, posix, resolve, win32 } from "node:path";
+import { join, normalize, posix, relative, resolve, win32 } from "node:path";
 import { archiveOf } from "../../common/archive-address.ts";
 import { containedPath, isReallyWithin } from "./contained-path.ts";
 
@@ -62,6 +62,12 @@ export function findFileOfRow(dirs: Folders, asset: AssetPlace, row: FileRow): s
 export function placeNewFile(dirs: Folders, asset: AssetPlace, fileName: string) {
   const rowLocalName = isManagedFolder(asset.folder) ? join(asset.folder, fileName) : fileName;
   return { path: containedPath(dirs.downloads, rowLocalName), localName: fileName, rowLocalName };
+}
+
+/** The `localName` by which an entry of `files` names the file of a row. */
+export function localNameInEntry({ folder }: AssetPlace, rowLocalName: string): string {
+  const inFolder = isManagedFolder(folder) ? relative(folder, rowLocalName) : rowLocalName;
+  return inFolder.startsWith("..") ? rowLocalName : inFolder;
 }
 
 /**

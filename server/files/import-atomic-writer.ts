@@ -71,8 +71,7 @@ export function createAtomicImportWriter({
     if (entries.has(finalPath)) {
       throw new Error(`Atomic import destination was registered twice: ${basename(finalPath)}`);
     }
-    const temporaryPath = hiddenSibling(finalPath, `.${operation}.part`);
-    const backupPath = hiddenSibling(finalPath, `.${operation}.rollback`);
+    const { temporaryPath, backupPath } = hiddenPaths(finalPath, operation);
     beforeStaging?.(finalPath);
     mkdirSync(dirname(finalPath), { recursive: true });
     remove(temporaryPath);
@@ -120,6 +119,15 @@ export function createAtomicImportWriter({
   function requireStaging() {
     if (state !== "staging") throw new Error(`Atomic import writer is ${state}.`);
   }
+}
+
+/** Where a writer keeps the new content of a destination until its commit, and the former one until it is done. */
+export function hiddenPaths(finalPath: string, operationId: string): { temporaryPath: string; backupPath: string } {
+  const operation = safeOperationId(operationId);
+  return {
+    temporaryPath: hiddenSibling(finalPath, `.${operation}.part`),
+    backupPath: hiddenSibling(finalPath, `.${operation}.rollback`),
+  };
 }
 
 const destinationExists = (path: string) => new Error(`Atomic import destination already exists: ${basename(path)}`);

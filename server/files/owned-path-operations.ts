@@ -25,16 +25,17 @@ export function ownedPath(root: string, name: unknown): string {
   return target;
 }
 
-export function removeOwnedPath(root: string, name: unknown, recursive = false): void {
-  checkRemoval(root, name, recursive);
-  // Checked once more right before: the walk through a large folder takes its time.
-  rmSync(ownedPath(root, name), { recursive, force: true });
+export function removeOwnedPath(root: string, name: string, recursive = false): void {
+  removeOwnedPaths([{ root, name, recursive }]);
 }
 
 /** Removes all targets in order, or nothing when one of them is refused. */
 export function removeOwnedPaths(targets: readonly OwnedTarget[]): void {
   for (const { root, name, recursive } of targets) checkRemoval(root, name, recursive);
-  for (const { root, name, recursive } of targets) removeOwnedPath(root, name, recursive);
+  for (const { root, name, recursive = false } of targets) {
+    // Checked once more right before: the walk through a large folder takes its time.
+    rmSync(ownedPath(root, name), { recursive, force: true });
+  }
 }
 
 /** The path of an asset's sidecar. */
@@ -52,7 +53,7 @@ function checkRemoval(root: string, name: unknown, recursive: boolean | undefine
   for (let visited = 1; pending.length > 0; visited++) {
     const { path, depth } = pending.pop()!;
     if (visited > MAX_ENTRIES || depth > MAX_DEPTH) throw refused();
-    const entry = inspect(ownedPath(root, relative(resolve(root), path)));
+    const entry = inspect(path);
     if (!entry) continue;
     if (!entry.isDirectory() && !entry.isFile()) throw refused();
     if (entry.isDirectory()) {

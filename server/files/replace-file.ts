@@ -1,6 +1,6 @@
-import { randomUUID } from "node:crypto";
 import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
+import { temporaryPath } from "./temporary-file.ts";
 
 /**
  * Writes a whole file through a temporary one beside it: a reader sees the old content or the new one, never a part,
@@ -8,9 +8,9 @@ import { dirname, join } from "node:path";
  * and can be made again needn't be durable: it may then be empty after a power failure.
  */
 export function replaceFile(path: string, content: string | Uint8Array, { mode = 0o666, durable = true } = {}): void {
-  const temporary = join(dirname(path), `.${randomUUID()}.part`);
+  const temporary = temporaryPath(dirname(path));
   try {
-    writeNewFile(temporary, content, mode, durable);
+    writeNewFile(temporary, content, { mode, durable });
     renameSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
@@ -18,7 +18,8 @@ export function replaceFile(path: string, content: string | Uint8Array, { mode =
   }
 }
 
-function writeNewFile(path: string, content: string | Uint8Array, mode: number, durable: boolean): void {
+/** Fails when there is a file already. */
+export function writeNewFile(path: string, content: string | Uint8Array, { mode = 0o666, durable = true } = {}): void {
   const file = openSync(path, "wx", mode);
   try {
     writeFileSync(file, content);

@@ -25,14 +25,20 @@ export async function recognizeAsset(file: AnalyzedFile): Promise<RecognitionRec
   return "recognition" in answer ? answer.recognition : workerUnavailable();
 }
 
+interface StoredAnalysis extends AnalyzedFile {
+  db?: Database | null;
+  modelId?: string | null;
+  /** Whether the file speaks for its asset. Asked when the result is there. */
+  isMainFile?: () => boolean;
+}
+
 /** Analyzes a file and keeps the result, also a failure's, in its asset's row. */
-export async function analyzeAndStore(
-  file: AnalyzedFile & { db?: Database | null; modelId?: string | null },
-): Promise<Properties | null> {
+export async function analyzeAndStore(file: StoredAnalysis): Promise<Properties | null> {
   const result = await analyzeAsset(file);
-  const { db, modelId } = file;
+  const { db, modelId, isMainFile = () => true } = file;
   if (!db || !modelId) return result;
   try {
+    if (!isMainFile()) return result;
     storeProperties(db, modelId, result, file.mimeType);
     if (file.assetType === "3d_model" && result?.dimensions) storeMeasures(db, modelId, measuresOf(result));
   } catch {

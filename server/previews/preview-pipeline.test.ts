@@ -1,9 +1,9 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { addAsset } from "../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { openTestLibrary } from "../../testing/library.ts";
-import { png } from "../../testing/samples.ts";
+import { binaryStl, png } from "../../testing/samples.ts";
 import { extractPreview, registerPreviewAdapter, runPreviewPipeline } from "./preview-pipeline.ts";
 
 test("a picture becomes the cover of an asset that has none", async () => {
@@ -20,6 +20,30 @@ test("a picture becomes the cover of an asset that has none", async () => {
     ["new_preview.webp", 2],
     ["own.png", 1],
   ]);
+});
+
+test("a cover that was made here only gives way to a picture of the main file, and one of an asset that is gone to none", async () => {
+  const db = openTestLibrary();
+  const coversDir = createTestFolder();
+  const folder = createTestFolder();
+  const photo = putFile(`${folder}/photo.png`, png());
+  const vase = putFile(`${folder}/vase.stl`, binaryStl());
+  addAsset(db, { id: "a" });
+  const run = (filePath: string, isMainFile: boolean) =>
+    runPreviewPipeline({ filePath, coversDir, modelId: "a", db, isMainFile: () => isMainFile });
+  const listCovers = () => [db.prepare("SELECT cover FROM models").pluck().get(), ...readdirSync(coversDir)];
+
+  expect(await run(photo, false)).toBe("a_preview.webp");
+  putFile(`${coversDir}/a_hover.webp`, "the clip of a video");
+  expect(await run(vase, false)).toBeNull();
+  expect(listCovers()).toEqual(["a_preview.webp", "a_hover.webp", "a_preview.webp"]);
+  expect(await run(vase, true)).toBe("a_preview.png");
+  expect(listCovers()).toEqual(["a_preview.png", "a_preview.png"]);
+
+  rmSync(`${coversDir}/a_preview.png`);
+  db.exec("DELETE FROM models");
+  expect(await run(photo, true)).toBeNull();
+  expect(readdirSync(coversDir)).toEqual([]);
 });
 
 test("an image that can't be scaled is kept as it is, and what is no image gives no cover", async () => {

@@ -1,8 +1,9 @@
-import { rm } from "node:fs/promises";
+import { renameSync, rmSync } from "node:fs";
 import { basename, extname, join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { replaceFile } from "../files/replace-file.ts";
+import { temporaryPath } from "../files/temporary-file.ts";
 import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
 import { findCoverInThread } from "./cover-thread.ts";
 import { findOffscreenPainter } from "./raster.ts";
@@ -23,11 +24,16 @@ interface PreviewPipelineRequest {
   modelId: string;
   db?: Database;
   generateHover?: boolean;
+  /** Whether the file decides what the asset shows. Asked when the picture is there. */
+  isMainFile?: () => boolean;
 }
 
 const VIDEO_EXTS = [".mp4", ".mov", ".avi", ".webm", ".mkv"];
 const AUDIO_EXTS = [".mp3", ".wav", ".ogg", ".flac", ".aac", ".m4a"];
 const STL_3D_EXTS = [".stl", ".obj", ".ply"];
+
+/** How the names of the covers end that are made here. */
+const MADE_HERE = ["_preview.png", "_preview.webp"];
 
 const hasExtension = (...extensions: string[]) => {
   return (fileName: string) => extensions.includes(extname(fileName));
@@ -79,18 +85,29 @@ export async function extractPreview(filePath: string): Promise<Uint8Array | nul
   return null;
 }
 
-/** Stores the picture of a file as its asset's cover, unless there is one. Answers the picture's name, null without any. */
+/**
+ * Stores the picture of a file as its asset's cover, unless there is one: of those, only one that was made here gives way,
+ * and only to a picture of the main file. Answers the picture's name, null without any.
+ */
 export async function runPreviewPipeline(request: PreviewPipelineRequest): Promise<string | null> {
-  const { filePath, coversDir, modelId, db, generateHover = false } = request;
+  const { filePath, coversDir, modelId, db, generateHover = false, isMainFile = () => true } = request;
   const picture = await extractPreview(filePath);
   if (!picture) return null;
   try {
     const coverFile = `${modelId}_preview.${isWebp(picture) ? "webp" : "png"}`;
+    // Nothing waits from here on: the asset that is found now also gets the picture.
+    const former = db ? findCover(db, modelId) : null;
+    if (former === undefined) return null;
+    const wasMadeHere = former !== null && MADE_HERE.some((ending) => former === modelId + ending);
+    if (wasMadeHere && !isMainFile()) return null;
     replaceFile(join(coversDir, coverFile), picture);
-    if (db) setFirstCover(db, modelId, coverFile);
-    const isVideo = VIDEO_EXTS.includes(extname(filePath).toLowerCase());
-    if (generateHover && isVideo) {
-      setImmediate(() => generateHoverPreview(filePath, coversDir, modelId).catch(() => {})); // a cover does without
+    if (db && (!former || wasMadeHere)) setCover(db, modelId, coverFile);
+    // The clip of a video would play over the picture of another file.
+    const outdated = wasMadeHere ? [former, clipOf(modelId)].filter((name) => name !== coverFile) : [];
+    for (const name of outdated) rmSync(join(coversDir, name), { force: true });
+    if (generateHover && VIDEO_EXTS.includes(extname(filePath).toLowerCase())) {
+      const isWanted = () => !db || findCover(db, modelId) === coverFile;
+      setImmediate(() => generateHoverPreview(filePath, coversDir, modelId, isWanted));
     }
     return coverFile;
   } catch {
@@ -102,29 +119,44 @@ function isWebp(picture: Uint8Array): boolean {
   return picture[0] === 0x52 && picture[1] === 0x49; // "RI" of "RIFF"
 }
 
-function setFirstCover(db: Database, modelId: string, coverFile: string): void {
-  db.prepare(`
-    UPDATE models
-    SET cover = ?, version = version + 1
-    WHERE id = ? AND cover IS NULL
-  `).run(coverFile, modelId);
+/** Undefined for an asset that is gone. */
+function findCover(db: Database, modelId: string): string | null | undefined {
+  return db.prepare<[string], string | null>("SELECT cover FROM models WHERE id = ?").pluck().get(modelId);
+}
+
+function setCover(db: Database, modelId: string, coverFile: string): void {
+  db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(coverFile, modelId);
 }
 
 const clipsInTurn = oneAtATime();
 
-/** Makes the clip that the page plays over a video's cover. It finds the clip by the cover's name. */
-export function generateHoverPreview(filePath: string, coversDir: string, modelId: string): Promise<string | null> {
-  const clipFile = `${modelId}_hover.webp`;
-  const clipPath = join(coversDir, clipFile);
+/**
+ * Makes the clip that the page plays over a video's cover, and finds by the cover's name. It takes seconds: whether it is
+ * still wanted is asked when it is there.
+ */
+export function generateHoverPreview(
+  filePath: string,
+  coversDir: string,
+  modelId: string,
+  isWanted = () => true,
+): Promise<string | null> {
   const input = ["-y", "-ss", "10", "-t", "3", "-i", filePath, "-vf", "scale=320:-2,fps=12"];
-  const output = ["-loop", "0", "-compression_level", "6", "-f", "webp", clipPath];
+  const output = ["-loop", "0", "-compression_level", "6", "-f", "webp"];
   return clipsInTurn(async () => {
+    const unfinished = temporaryPath(coversDir); // a part of a clip doesn't play
     try {
-      await runProgram("ffmpeg", [...input, ...output], { timeoutMs: 30_000, maxBytes: 1024 * 1024 });
-      return clipFile;
+      await runProgram("ffmpeg", [...input, ...output, unfinished], { timeoutMs: 30_000, maxBytes: 1024 * 1024 });
+      if (!isWanted()) return null;
+      renameSync(unfinished, join(coversDir, clipOf(modelId)));
+      return clipOf(modelId);
     } catch {
-      await rm(clipPath, { force: true }); // a part of a clip doesn't play
-      return null;
+      return null; // a cover does without
+    } finally {
+      rmSync(unfinished, { force: true });
     }
   });
+}
+
+function clipOf(modelId: string): string {
+  return `${modelId}_hover.webp`;
 }

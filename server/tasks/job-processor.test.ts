@@ -20,7 +20,7 @@ beforeEach(() => {
     db,
     managedFolders: [],
     analyzeFile: async ({ filePath }) => (filePath.endsWith(".stl") ? { format: "STL" } : { error: "unreadable" }),
-    setAnalysisStatus: (modelId, status) => {
+    setAnalysisStatus: ({ modelId }, status) => {
       analyses[modelId] = status;
     },
   };

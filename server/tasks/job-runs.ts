@@ -14,8 +14,8 @@ export interface JobServices {
   managedFolders: readonly string[];
   /** Finds out what there is to know of a file, and keeps it with its asset. An `error` in the answer is a failure. */
   analyzeFile: (file: AnalyzedFile) => Promise<{ error?: unknown; format?: unknown } | null>;
-  /** Shows at the asset how its analysis stands. Never throws. */
-  setAnalysisStatus: (modelId: string, status: string) => void;
+  /** Shows at the asset how the analysis of one of its files stands. Never throws. */
+  setAnalysisStatus: (file: { modelId: string; filePath: string }, status: string) => void;
   /** The assistant's memory. Without it, or without a language model, distillations end with an error. */
   memorySystem?: MemorySystem;
   /** The first distillation needs the language model, not the start of the program. */
@@ -127,8 +127,8 @@ export function finishJob({ db, emitEvent }: JobServices, { id }: JobRow, end: A
 
 /** Shows at the asset how its analysis stands. */
 export function showAnalysis({ setAnalysisStatus }: JobServices, job: JobRow, status: string): void {
-  const { modelId } = readPayload(job);
-  if (modelId && job.type === "analyze_asset") setAnalysisStatus(modelId, status);
+  const { modelId, filePath = "" } = readPayload(job);
+  if (modelId && job.type === "analyze_asset") setAnalysisStatus({ modelId, filePath }, status);
 }
 
 function readPayload(job: JobRow): Partial<AnalyzedFile> {

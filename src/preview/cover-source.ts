@@ -1,5 +1,6 @@
 import { entryNameOf } from "../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
+import { showsShape } from "../../common/format-capabilities.ts";
 import { downloadFileUrl } from "../shell/asset-addresses.ts";
 import { isPreviewable3dName } from "../shell/format-registry.ts";
 import type { Asset } from "../shell/library-records.ts";
@@ -15,7 +16,10 @@ export interface CoverSource {
 const IMAGE_NAME = /\.(jpe?g|png|webp)$/i;
 const THREE_MF_NAME = /\.3mf$/i;
 
-/** What a cover can be made of: a picture before a model, a file of its own before one in an archive. */
+/**
+ * What a cover can be made of: the asset's main file when that is a model, since a texture or a sketch beside it says
+ * little. Else a picture comes before a model, and a file of the asset's own before one in an archive.
+ */
 export function pickCoverSource(asset: Asset): CoverSource | null {
   const local = (file: AssetFileEntry) => (file.downloaded && file.localName) || "";
   const packed = (file: AssetFileEntry) => (file.archivePath ? entryName(file) : "");
@@ -26,6 +30,7 @@ export function pickCoverSource(asset: Asset): CoverSource | null {
   const isPackedModel = (name: string) => isPreviewable3dName(name) && !THREE_MF_NAME.test(name);
 
   return (
+    find("3d-local", local, showsShape, localUrl) ??
     find("img-local", local, isImage, localUrl) ??
     find("img-zip", packed, isImage, packedUrl) ??
     find("3d-local", local, isPreviewable3dName, localUrl) ??

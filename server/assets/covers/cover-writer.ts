@@ -1,5 +1,4 @@
-import { existsSync, mkdirSync, rmSync } from "node:fs";
-import { dirname } from "node:path";
+import { existsSync, rmSync, writeFileSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
@@ -7,6 +6,7 @@ import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
 import { replaceFile } from "../../files/replace-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { storeWithRows } from "../files/new-file.ts";
 import { type LibraryFolders, placesOfPictures } from "../places/asset-places.ts";
 import { findPlaceUsers } from "../places/place-users.ts";
 
@@ -34,9 +34,9 @@ export function writeFirstCover({ db, DIRS }: CoverLibrary, assetId: string, pic
     .get(assetId);
   if (!asset || asset.cover) return asset?.cover ?? null;
   const { path, name } = placeFirstCover(DIRS, asset);
-  mkdirSync(dirname(path), { recursive: true });
-  replaceFile(path, picture);
-  db.prepare("UPDATE models SET cover = ? WHERE id = ?").run(name, assetId);
+  storeWithRows({ db, DIRS }, { assetId, path, write: (stagedPath) => writeFileSync(stagedPath, picture) }, () => {
+    db.prepare("UPDATE models SET cover = ? WHERE id = ?").run(name, assetId);
+  });
   return name;
 }
 

@@ -61,6 +61,6 @@ export async function createAssetFromFile(
     event: { type: "model.created", payload: { id, name, assetType } },
   });
   schedulePreview({ db, DIRS, modelId: id, filePath: path, emitEvent });
-  enqueueAnalysis({ db, modelId: id, filePath: path, filename, assetType });
+  enqueueAnalysis({ db, DIRS, modelId: id, filePath: path, filename, assetType });
   return { success: true, id, name, assetType, fileType };
 }

@@ -1,19 +1,25 @@
 import { relative } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { primaryEntry } from "../../../common/main-file.ts";
+import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
-import { findFileOfRow } from "../../files/asset-files.ts";
+import { findFileOfRow, findFileToRead, localNameInEntry } from "../../files/asset-files.ts";
+import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { type OwnedTarget, removeOwnedPath } from "../../files/owned-path-operations.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { followMainFile, type PreviewServices } from "../asset-pipeline.ts";
 import { type AssetServices, refreshFileFields } from "../asset-services.ts";
-import type { LibraryFolders } from "../places/asset-places.ts";
+import { readMainPath } from "../main-file.ts";
+import { type LibraryFolders, pathOfPlace } from "../places/asset-places.ts";
 import { findPlaceUsers } from "../places/place-users.ts";
+import { noteFile } from "../unfinished-notes.ts";
 import { createEntryMatcher, listFileRows } from "./file-rows.ts";
-import { primaryEntry } from "./primary-file.ts";
 
-type Library = ChangeServices & Pick<AssetServices, "getModelById"> & { db: Database; DIRS: LibraryFolders };
+type Library = ChangeServices & PreviewServices & Pick<AssetServices, "getModelById"> & { DIRS: LibraryFolders };
 
-/** Takes one file out of an asset, and on request off the disk. Other versions of the file stay. */
+/** Takes one file out of an asset, and on request off the disk. Another version of the file takes its place. */
 export function deleteFile(
   library: Library,
   file: ModelFileRow,
@@ -21,18 +27,23 @@ export function deleteFile(
   actor?: EventActor,
 ): void {
   const { id, modelId, name, localName } = file;
+  const { db } = library;
   const place = deleteDisk ? findPlace(library, file) : null;
-  const isUnused = library.db
-    .transaction(() => {
-      dropEntry(library, file);
-      passOnVersions(library.db, file);
-      library.db.prepare("DELETE FROM model_files WHERE id = ?").run(id);
-      refreshFileFields(library.db, modelId);
-      return place !== null && findPlaceUsers(library, [place])(place).size === 0;
-    })
-    .immediate();
+  const deleteRows = db.transaction(() => {
+    const formerMain = readMainPath(library, modelId);
+    replaceEntry(library, file, passOnVersions(db, file));
+    db.prepare("DELETE FROM model_files WHERE id = ?").run(id);
+    refreshFileFields(db, modelId);
+    followMainFile(library, modelId, formerMain);
+    const isUnused = place !== null && findPlaceUsers(library, [place])(place).size === 0;
+    return isUnused ? noteFile(library.DIRS, pathOfPlace(place)) : null;
+  });
   // The file goes last: one that nobody lists does less harm than an asset that lists a missing one.
-  if (place && isUnused) removeIfPossible(place);
+  const dropNote = deleteRows.immediate();
+  if (place && dropNote) {
+    removeIfPossible(place);
+    dropNote();
+  }
   recordAssetChange(library, {
     actor,
     resource: "model_files",
@@ -52,32 +63,48 @@ function findPlace({ DIRS, getModelById }: Library, file: ModelFileRow): OwnedTa
   return path ? { root: DIRS.downloads, name: relative(DIRS.downloads, path) } : null;
 }
 
-function dropEntry({ db, getModelById }: Library, { id, modelId }: ModelFileRow): void {
-  const asset = getModelById(modelId)!;
-  const findRowOf = createEntryMatcher(asset, listFileRows(db, modelId));
-  const files = asset.files.filter((entry) => findRowOf(entry)?.id !== id);
-  // A fingerprint of a file that is gone would have the next upload of it taken for a duplicate, and thrown away.
-  const fileHash = primaryEntry(files) === primaryEntry(asset.files) ? asset.fileHash : null;
-  db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, modelId);
-}
-
-/** The current version, else the newest, takes the place of a first version that goes: a chain needs its beginning. */
-function passOnVersions(db: Database, { id, modelId }: ModelFileRow): void {
+/** Gives a file's family another head if it needs one, and answers it: the current version, else the newest that is left. */
+function passOnVersions(db: Database, { id, modelId, versionOf }: ModelFileRow): ModelFileRow | undefined {
   const heir = db
-    .prepare<[string, string], string>(`
-      SELECT id FROM model_files
-      WHERE modelId = ? AND versionOf = ?
+    .prepare<object, ModelFileRow>(`
+      SELECT * FROM model_files
+      WHERE modelId = @modelId AND id <> @id AND @familyId IN (id, versionOf)
       ORDER BY isCurrentVer DESC, versionNum DESC
     `)
-    .pluck()
-    .get(modelId, id);
-  if (!heir) return;
-  db.prepare("UPDATE model_files SET versionOf = @heir WHERE modelId = @modelId AND versionOf = @id").run({
-    heir,
-    modelId,
-    id,
+    .get({ modelId, id, familyId: versionOf ?? id });
+  if (!heir) return undefined;
+  db.prepare("UPDATE model_files SET isCurrentVer = 1 WHERE id = ?").run(heir.id);
+  if (!versionOf) {
+    // A chain of versions needs its beginning.
+    db.prepare(`
+      UPDATE model_files SET versionOf = iif(id = @heirId, NULL, @heirId)
+      WHERE modelId = @modelId AND versionOf = @id
+    `).run({ modelId, id, heirId: heir.id });
+  }
+  return heir;
+}
+
+/** Has the asset list the heir where it listed the file; without one it lists the others only. */
+function replaceEntry({ db, DIRS, getModelById }: Library, file: ModelFileRow, heir: ModelFileRow | undefined): void {
+  const asset = getModelById(file.modelId)!;
+  const findRowOf = createEntryMatcher(asset, listFileRows(db, asset.id));
+  const files = asset.files.flatMap((entry) => {
+    if (findRowOf(entry)?.id !== file.id) return [entry];
+    return heir ? [{ ...entry, ...placeInEntry(asset, heir) }] : [];
   });
-  db.prepare("UPDATE model_files SET versionOf = NULL, isCurrentVer = 1 WHERE id = ?").run(heir);
+  const primary = primaryEntry(files);
+  // The fingerprint of a file that is gone would have the next upload of it taken for a duplicate, and thrown away.
+  const fileHash = primary === primaryEntry(asset.files) ? asset.fileHash : fingerprintOf(primary);
+  db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, asset.id);
+
+  function fingerprintOf(entry: AssetFileEntry | undefined): string | null {
+    const path = asset.fileHash && entry ? findFileToRead(DIRS, asset, entry) : null;
+    return path && hashFileSHA256(path);
+  }
+}
+
+function placeInEntry(asset: ThinAssetRecord, { localName, size, downloaded }: ModelFileRow) {
+  return { localName: localName && localNameInEntry(asset, localName), size, downloaded: Boolean(downloaded) };
 }
 
 function removeIfPossible({ root, name }: OwnedTarget): void {

@@ -1,8 +1,7 @@
-import { randomUUID } from "node:crypto";
 import { renameSync, rmSync } from "node:fs";
-import { join } from "node:path";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
+import { temporaryPath } from "../../files/temporary-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { addFileToAsset, type FileServices } from "./new-file.ts";
 import { plainStoredName } from "./stored-name.ts";
@@ -18,7 +17,7 @@ export async function downloadIntoAsset(
 ) {
   const name = filename || new URL(url).pathname.split("/").pop() || `file_${Date.now()}.stl`;
   // The asset may change while the file is on its way: only when it is there, its place is chosen.
-  const arrival = join(library.DIRS.downloads, `.${randomUUID()}.part`);
+  const arrival = temporaryPath(library.DIRS.downloads);
   try {
     await library.downloadToFile(url, arrival);
     const { before, entry } = addFileToAsset(library, assetId, {

@@ -41,7 +41,7 @@ export async function uploadIntoAsset(
   });
   const { db, DIRS, schedulePreview, emitEvent } = library;
   schedulePreview({ db, DIRS, modelId: assetId, filePath: path, emitEvent });
-  enqueueAnalysis({ db, modelId: assetId, filePath: path, filename });
+  enqueueAnalysis({ db, DIRS, modelId: assetId, filePath: path, filename });
   const { localName, size } = entry;
   recordAssetChange(library, {
     actor,

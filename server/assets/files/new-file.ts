@@ -5,14 +5,15 @@ import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
-import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import type { AssetServices } from "../asset-services.ts";
+import { type NotedFolders, openNotedWriter } from "../unfinished-notes.ts";
+import type { FileContent } from "./file-content.ts";
 import { fingerprintAfter } from "./primary-file.ts";
 
 export interface FileServices extends Pick<AssetServices, "getModelById" | "syncModelFile"> {
   db: Database;
-  DIRS: { downloads: string };
+  DIRS: NotedFolders;
 }
 
 interface NewFile {
@@ -39,7 +40,7 @@ export function addFileToAsset(services: FileServices, assetId: string, file: Ne
   if (!before) throw new Error("Model not found");
   const place = placeNewFile(DIRS, before, freeLocalName(DIRS, before, file));
   let entry!: AssetFileEntry & { localName: string; size: number };
-  storeWithRows(db, place.path, file.write, ({ size, fingerprint }) => {
+  storeWithRows(services, { assetId, path: place.path, write: file.write }, ({ size, fingerprint }) => {
     const known = file.url ? before.files.findIndex((one) => one.url === file.url) : -1;
     const stored = { downloaded: true, localName: place.localName, size };
     entry = { name: file.name, url: file.url, ...before.files[known], ...stored };
@@ -55,22 +56,20 @@ export function addFileToAsset(services: FileServices, assetId: string, file: Ne
   return { before, entry, path: place.path };
 }
 
-/** Puts a file in its place together with the rows that tell of it, or neither. */
+/** Puts a file of an asset in its place together with the rows that tell of it, or neither. */
 export function storeWithRows(
-  db: Database,
-  path: string,
-  write: WriteFile,
-  writeRows: (stored: { size: number; fingerprint: string | null }) => void,
+  library: Pick<FileServices, "db" | "DIRS">,
+  { assetId, path, write }: { assetId: string; path: string; write: WriteFile },
+  writeRows: (stored: FileContent) => void,
 ): void {
-  const writer = createAtomicImportWriter({ db, operationId: randomUUID() });
+  const { writer, close } = openNotedWriter(library, { assetId, operationId: randomUUID() });
   try {
     const staged = writer.stageFile(path);
     write(staged);
     const stored = { size: statSync(staged).size, fingerprint: hashFileSHA256(staged) };
     writer.commit(() => writeRows(stored));
-  } catch (error) {
-    writer.abort();
-    throw error;
+  } finally {
+    close();
   }
 }
 

@@ -78,7 +78,7 @@ describe.skipIf(process.platform === "win32")("conversions by other programs", (
       put("model.f3d");
       addAsset(db, { id: "a", files: [file("model.f3d")] });
       await expect(convert("a")).rejects.toMatchObject({ statusCode: status, message });
-      expect(readdirSync(DIRS.downloads)).toEqual(["model.f3d"]);
+      expect(readdirSync(DIRS.downloads)).toEqual([".unfinished", "model.f3d"]);
       expect(getModelById("a")!.files).toHaveLength(1);
     });
   }

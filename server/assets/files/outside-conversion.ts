@@ -7,6 +7,7 @@ import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
 import { isWithin } from "../../files/contained-path.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import { type OutsideConverter, runOutsideConverter } from "../../previews/converters/outside-converters.ts";
+import { noteFile } from "../unfinished-notes.ts";
 import type { FileServices } from "./new-file.ts";
 
 const noSuchModel = () => new Failure(404, "Model not found");
@@ -26,15 +27,19 @@ export async function convertAssetFile(
   const source = findSource(services, asset, converter);
   const folder = outputFolder(services, asset, source);
   const output = join(folder, reserveName(folder, basename(source).slice(0, -converter.from.length) + converter.to));
+  const dropNote = noteFile(services.DIRS, output);
   try {
     await runOutsideConverter(converter, source, output).catch((error) => {
       throw new Failure(502, error.message);
     });
     if (!hasContent(output)) throw new Failure(500, converter.outputMissing);
+    return addOutput(services, assetId, output, actorId);
+  } catch (error) {
+    rmSync(output, { force: true });
+    throw error;
   } finally {
-    if (!hasContent(output)) rmSync(output, { force: true }); // it was only reserved
+    dropNote();
   }
-  return addOutput(services, assetId, output, actorId);
 }
 
 function findSource({ DIRS }: FileServices, asset: ThinAssetRecord, { from, sourceMissing }: OutsideConverter): string {

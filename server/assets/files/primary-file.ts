@@ -1,9 +1,5 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-
-/** The file that an asset's fingerprint belongs to: its first that lies on a disk, for members of an archive that one. */
-export function primaryEntry(files: readonly AssetFileEntry[]): AssetFileEntry | undefined {
-  return files.find((entry) => entry.localName || entry.relativePath || entry.archivePath);
-}
+import { primaryEntry } from "../../../common/main-file.ts";
 
 /** An asset's fingerprint once the file of a local name has another content. */
 export function fingerprintAfter(

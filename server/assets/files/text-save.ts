@@ -4,14 +4,14 @@ import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { findOwnFile, isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { findByShownPath } from "../../files/encoded-name.ts";
-import { replaceFile } from "../../files/replace-file.ts";
+import { writeNewFile } from "../../files/replace-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
-import { type AssetServices, refreshFileFields } from "../asset-services.ts";
-import { createEntryMatcher, listFileRows } from "./file-rows.ts";
+import type { AssetServices } from "../asset-services.ts";
+import type { NotedFolders } from "../unfinished-notes.ts";
+import { writeContent } from "./file-content.ts";
 import { storeWithRows } from "./new-file.ts";
-import { fingerprintAfter } from "./primary-file.ts";
 
-type Library = ChangeServices & Pick<AssetServices, "getModelById"> & { db: Database; DIRS: { downloads: string } };
+type Library = ChangeServices & Pick<AssetServices, "getModelById"> & { db: Database; DIRS: NotedFolders };
 
 /**
  * Saves an edited text in a file of an asset; null when the asset has no such file of its own. The path is the one that
@@ -24,23 +24,15 @@ export function saveText(
   actor?: EventActor,
 ) {
   const { id } = asset;
-  const pathOf = (entry: AssetFileEntry) => ownRelativePath(asset, entry);
-  const edited = findByShownPath(asset.files, pathOf, relPath);
+  const edited = findByShownPath(asset.files, (entry) => ownRelativePath(asset, entry), relPath);
   if (!edited) return null;
 
   const text = Buffer.from(content);
   const size = text.length;
   const { db, DIRS } = library;
   const path = findOwnFile(DIRS, asset, edited) ?? placeNewFile(DIRS, asset, edited.localName!).path;
-  const write = (stagedPath: string) => replaceFile(stagedPath, text); // an edit has no other copy, so it reaches the disk
-  storeWithRows(db, path, write, ({ fingerprint }) => {
-    const files = asset.files.map((entry) => (pathOf(entry) === pathOf(edited) ? { ...entry, size } : entry));
-    const fileHash = fingerprintAfter(asset, { localName: edited.localName!, fingerprint });
-    db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, id);
-    const row = createEntryMatcher(asset, listFileRows(db, id))(edited);
-    if (row) db.prepare("UPDATE model_files SET size = ? WHERE id = ?").run(size, row.id);
-    refreshFileFields(db, id);
-  });
+  const write = (stagedPath: string) => writeNewFile(stagedPath, text); // an edit has no other copy: it reaches the disk
+  storeWithRows(library, { assetId: id, path, write }, (stored) => writeContent(db, asset, edited, stored));
   recordAssetChange(library, {
     actor,
     id,

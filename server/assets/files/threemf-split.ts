@@ -6,8 +6,8 @@ import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
 import { findByShownPath } from "../../files/encoded-name.ts";
-import { createAtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { runMeshJob } from "../../formats/mesh-jobs.ts";
+import { openNotedWriter } from "../unfinished-notes.ts";
 import type { FileServices } from "./new-file.ts";
 import { plainStoredName } from "./stored-name.ts";
 
@@ -65,7 +65,7 @@ function addStlFiles(
 ): AssetFileEntry[] {
   const asset = getModelById(assetId); // it may have changed while its package was read
   if (!asset) throw noSuchModel();
-  const writer = createAtomicImportWriter({ db, operationId: randomUUID() });
+  const { writer, close } = openNotedWriter({ db, DIRS }, { assetId, operationId: randomUUID() });
   try {
     const added = files.map(({ name, stl }) => {
       const place = placeNewFile(DIRS, asset, plainStoredName(randomUUID(), `${name}.stl`));
@@ -82,8 +82,7 @@ function addStlFiles(
       }
     });
     return entries;
-  } catch (error) {
-    writer.abort();
-    throw error;
+  } finally {
+    close();
   }
 }

@@ -1,5 +1,6 @@
-import { readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { readdirSync, readFileSync, rmSync } from "node:fs";
+import { join, relative } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { openAssetLibrary } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
@@ -8,6 +9,8 @@ import { zip } from "../../../testing/samples.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { sourcePathHash } from "../../files/source-path-hash.ts";
 import { backfillContentHashes, repairMissingCovers } from "./library-repairs.ts";
+import { renewSidecars } from "./outdated-sidecars.ts";
+import { makeWaitingCovers } from "./waiting-covers.ts";
 
 afterEach(() => void vi.restoreAllMocks());
 
@@ -59,6 +62,47 @@ test("assets without a cover get a picture that they hold", async () => {
 
   await repairMissingCovers(library);
   expect(printed).toHaveLength(1);
+});
+
+test("covers that still wait are made of the main files, one after the other", async () => {
+  const { db, DIRS, schedulePreview, ...library } = openLibrary();
+  const put = (name: string) => putFile(join(DIRS.downloads, name), name);
+  for (const name of ["vase/photo.png", "vase/vase.stl", "done.stl", "own.stl", "trashed.stl", "b.stl"]) put(name);
+  const waiting = { preview_status: "pending" };
+  addAsset(db, { id: "vase", folder: "vase", files: [file("photo.png"), file("vase.stl")], ...waiting });
+  addAsset(db, { id: "gone", files: [file("gone.stl")], ...waiting });
+  addAsset(db, { id: "empty", ...waiting });
+  addAsset(db, { id: "done", files: [file("done.stl")], preview_status: "failed" });
+  addAsset(db, { id: "own", files: [file("own.stl")], cover: "own.png", ...waiting });
+  addAsset(db, { id: "trashed", files: [file("trashed.stl")], deleted: true, ...waiting });
+  addAsset(db, { id: "b", files: [file("b.stl")], ...waiting });
+  const steps: string[] = [];
+  const slowly = async ({ modelId, filePath }: Parameters<typeof schedulePreview>[0]) => {
+    steps.push(`${modelId} ${relative(DIRS.downloads, filePath)}`);
+    await nextTurn();
+    steps.push(`${modelId} is done`);
+  };
+  await makeWaitingCovers({ ...library, db, DIRS, schedulePreview: slowly });
+  expect(steps).toEqual([`vase ${join("vase", "vase.stl")}`, "vase is done", "b b.stl", "b is done"]);
+});
+
+test("sidecars that are missing, damaged or behind are written anew, and newer ones stay", async () => {
+  const library = openLibrary();
+  const { db, DIRS, writeMetadata } = library;
+  const sidecars = { behind: 2, newer: 4, current: 3, damaged: 3, missing: 3, trashed: 2 };
+  const pathOf = (id: string) => join(DIRS.metadata, `${id}.json`);
+  for (const [id, version] of Object.entries(sidecars)) {
+    addAsset(db, { id, version, deleted: id === "trashed", notes: "old" });
+    writeMetadata({ id });
+  }
+  db.exec("UPDATE models SET version = 3, notes = 'new'");
+  putFile(pathOf("damaged"), readFileSync(pathOf("damaged")).subarray(0, 100));
+  rmSync(pathOf("missing"));
+  await renewSidecars(library);
+  const notes = Object.keys(sidecars).map((id) => [id, JSON.parse(readFileSync(pathOf(id), "utf8")).notes]);
+  expect(Object.fromEntries(notes)).toEqual({
+    ...{ behind: "new", newer: "old", current: "old", damaged: "new", missing: "new", trashed: "new" },
+  });
 });
 
 test("assets from an archive get the hashes that they lack", async () => {

@@ -2,20 +2,29 @@ import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { archiveOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { ManagedFolders } from "../../core/managed-folders.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
+import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 import { findFileToRead } from "../../files/asset-files.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { sourcePathHash } from "../../files/source-path-hash.ts";
+import type { PreviewServices } from "../asset-pipeline.ts";
 import { isPicture, takeCoverFromArchive } from "../covers/cover-from-archive.ts";
 import { type CoverLibrary, writeFirstCover } from "../covers/cover-writer.ts";
 import { forEachAsset } from "../library-walk.ts";
+import { renewSidecars } from "./outdated-sidecars.ts";
+import { makeWaitingCovers } from "./waiting-covers.ts";
+
+type RepairedLibrary = CoverLibrary & PreviewServices & { DIRS: ManagedFolders; writeMetadata: WriteMetadata };
 
 const DELAY_MS = 3000;
 
 /** Repairs the library once, when the server has come to rest after its start. Answers how to stop it. */
-export function scheduleLibraryRepairs(library: CoverLibrary): () => void {
+export function scheduleLibraryRepairs(library: RepairedLibrary): () => void {
   const stopping = new AbortController();
   const timer = setTimeout(async () => {
+    await renewSidecars(library, stopping.signal);
+    await makeWaitingCovers(library, stopping.signal); // the main file's picture says more than any that an asset holds
     await repairMissingCovers(library, stopping.signal);
     await backfillContentHashes(library, stopping.signal);
   }, DELAY_MS);

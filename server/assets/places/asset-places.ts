@@ -75,7 +75,12 @@ export function readEntries(files: string | null): FileEntry[] {
   return parseArr(files).filter(isPlainRecord) as FileEntry[];
 }
 
-function pathOfEntry({ downloads }: LibraryFolders, folder: string | null, entry: FileEntry): string | null {
+/** Where the file of an entry lies, or its archive, whether or not it is there; null for a file that lies nowhere yet. */
+export function pathOfEntry(
+  { downloads }: Pick<LibraryFolders, "downloads">,
+  folder: string | null,
+  entry: FileEntry,
+): string | null {
   const { localName, archivePath } = entry;
   if (archivePath) return resolve(archiveOf(String(archivePath)));
   if (isUsersOwn({ folder }, entry)) return resolve(folder!, String(entry.relativePath || entry.name || localName));

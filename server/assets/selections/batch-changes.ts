@@ -4,7 +4,7 @@ import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { movePrimaryCollection } from "../../db/collection-membership.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import type { AssetServices } from "../asset-services.ts";
-import { createPurge, type PurgeLibrary } from "../trash/asset-purge.ts";
+import { type PurgeLibrary, purgeAssets } from "../trash/asset-purge.ts";
 
 export interface BatchRequest {
   action: string;
@@ -36,7 +36,7 @@ const editing = { run: editAssets, operation: "BATCH_EDIT", event: "model.batch_
 const ACTIONS = new Map<string, BatchAction>(
   Object.entries({
     delete: { run: trashAssets, operation: "BATCH_DELETE", event: "model.batch_deleted", tells: ["ids"] },
-    purge: { run: purgeAssets, operation: "BATCH_PURGE", event: "model.batch_purged", tells: [] },
+    purge: { run: purgeTrashed, operation: "BATCH_PURGE", event: "model.batch_purged", tells: [] },
     move: { run: moveAssets, operation: "BATCH_MOVE", event: "model.batch_moved", tells: ["ids", "collectionId"] },
     tag: editing,
     edit: editing,
@@ -82,22 +82,13 @@ function trashAssets({ db }: Library, assetIds: readonly string[]): number {
     .run(new Date().toISOString(), JSON.stringify(assetIds)).changes;
 }
 
-function purgeAssets(library: Library, assetIds: readonly string[]): number {
+/** What can't go stays in the trash, and the caller sees by the count that something did. */
+function purgeTrashed(library: Library, assetIds: readonly string[]): number {
   const ids = library.db
     .prepare<[string], string>("SELECT id FROM models WHERE deleted = 1 AND id IN (SELECT value FROM json_each(?))")
     .pluck()
     .all(JSON.stringify(assetIds));
-  const purge = createPurge(library, ids);
-  let count = 0;
-  for (const id of ids) {
-    try {
-      purge(id);
-      count++;
-    } catch {
-      // It stays in the trash, and the caller sees by the count that something did.
-    }
-  }
-  return count;
+  return ids.length - purgeAssets(library, ids).size;
 }
 
 function moveAssets({ db }: Library, assetIds: readonly string[], { collectionId }: BatchRequest): number {

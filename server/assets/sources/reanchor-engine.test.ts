@@ -7,7 +7,7 @@ import { openAssetLibrary } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
-import { createPurge } from "../trash/asset-purge.ts";
+import { purgeAssets } from "../trash/asset-purge.ts";
 import { forceReanchorScan, initReanchorEngine } from "./reanchor-engine.ts";
 
 afterEach(() => void vi.restoreAllMocks());
@@ -190,7 +190,7 @@ for (const [moment, journey] of Object.entries(journeys)) {
       await forceReanchorScan(library);
     }
     if (place !== "X") move(place, "X");
-    createPurge(library, ["a"])("a");
+    purgeAssets(library, ["a"]);
     expect(readdirSync(pathOf("X"))).toEqual(["stray.txt"]);
   });
 }

@@ -47,7 +47,7 @@ export function sourceRelativePath({ folder }: Pick<SourcedAsset, "folder">, ent
 }
 
 /** The path that the entry itself gives, whatever its archive. */
-export function ownRelativePath({ relativePath, name, localName }: AssetFileEntry): string | null {
+function ownRelativePath({ relativePath, name, localName }: AssetFileEntry): string | null {
   return safeRelativePath(relativePath || name || localName);
 }
 

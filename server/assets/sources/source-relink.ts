@@ -5,14 +5,7 @@ import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { Failure } from "../../../common/failure.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { type FoundSource, findSources, type MatchMethod, scanFolder } from "./relink-search.ts";
-import {
-  isSource,
-  listEntries,
-  ownRelativePath,
-  type SourcedAsset,
-  sourceEntries,
-  sourceRelativePath,
-} from "./source-entries.ts";
+import { isSource, listEntries, type SourcedAsset, sourceEntries, sourceRelativePath } from "./source-entries.ts";
 import { type IndexedAsset, inspectSourceReference, labelOf, statState } from "./source-health.ts";
 
 export const SOURCE_RELINK_CONTRACT = "plivora.source-relink.v1";
@@ -139,17 +132,17 @@ async function requireSameIdentity(asset: IndexedAsset, { primaryPath, methods }
   if (!isSame) throw relinkFailure("SOURCE_RELINK_IDENTITY_CHANGED");
 }
 
-/** Copies of the library's own stay as they are. */
-function relinkEntries(asset: SourcedAsset, { primaryPath, primaryRelativePath }: RelinkCandidate): AssetFileEntry[] {
+/** The main source is the file that was matched; the others lie in the new folder as they did in the old one. */
+function relinkEntries(asset: SourcedAsset, { root, primaryRelativePath }: RelinkCandidate): AssetFileEntry[] {
   const entries = listEntries(asset);
-  const primary = entries.find((entry) => isSource(entry) && sourceRelativePath(asset, entry));
+  const pathOf = (entry: AssetFileEntry) => sourceRelativePath(asset, entry);
+  const primary = entries.filter(isSource).map(pathOf).find(Boolean);
   return entries.map((entry) => {
-    if (!isSource(entry)) return entry;
-    if (entry.archivePath) {
-      const archivePath = archiveAddress({ archivePath: primaryPath, entryName: entryNameOf(entry.archivePath) });
-      return { ...entry, archivePath, relativePath: primaryRelativePath };
-    }
-    const relativePath = entry === primary ? primaryRelativePath : ownRelativePath(entry);
-    return { ...entry, relativePath: relativePath ?? undefined };
+    const formerPath = pathOf(entry);
+    if (!isSource(entry) || !formerPath) return entry; // a copy of the library's own
+    const relativePath = formerPath === primary ? primaryRelativePath : formerPath;
+    if (!entry.archivePath) return { ...entry, relativePath };
+    const member = { archivePath: resolve(root, relativePath), entryName: entryNameOf(entry.archivePath) };
+    return { ...entry, archivePath: archiveAddress(member), relativePath };
   });
 }

@@ -1,7 +1,9 @@
+import { readdirSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { type OwnedTarget, removeOwnedPaths } from "../../files/owned-path-operations.ts";
 import type { AssetServices } from "../asset-services.ts";
+import { groupBy } from "../group-by.ts";
 import { type LibraryFolders, placeOfFolder, placesOfCopies, placesOfPictures } from "../places/asset-places.ts";
 import { findPlaceUsers } from "../places/place-users.ts";
 
@@ -15,64 +17,70 @@ const IN_TRASH = 1;
 const BEING_PURGED = 2;
 
 /**
- * Answers how to remove each of these assets of the trash for good, with its files, its sidecar and its rows. It fails
- * when the files can't be removed; the asset then stays in the trash.
+ * Removes assets of the trash for good, with their files, their sidecars and their rows. Those whose files can't be removed
+ * stay in the trash: answered is why, by their ids.
  */
-export function createPurge(library: PurgeLibrary, ids: readonly string[]): (id: string) => void {
+export function purgeAssets(library: PurgeLibrary, ids: readonly string[]): Map<string, Error> {
   const { db } = library;
-  const placesOf = new Map(readAssets(db, ids).map((asset) => [asset.id, listPlaces(library, asset)]));
-  const allPlaces = [...placesOf.values()].flatMap((places) => [
-    ...places.folder,
-    ...places.copies,
-    ...places.pictures,
-  ]);
-  const usersOf = findPlaceUsers(library, allPlaces);
-  const purged = new Set<string>();
-
-  return function purge(id) {
-    const isOwn = (place: OwnedTarget) => [...usersOf(place)].every((user) => user === id || purged.has(user));
-    const { folder, copies, pictures } = placesOf.get(id)!;
-    const ownFolder = folder.filter(isOwn);
-    markAs(db, id, BEING_PURGED);
+  const assets = listPlaces(library, ids);
+  const usersOf = findPlaceUsers(library, [...assets.values()].flat());
+  const removed = new Set<string>();
+  const failures = new Map<string, Error>();
+  markAs(db, ids, BEING_PURGED);
+  for (const [id, places] of assets) {
+    const isOwn = (place: OwnedTarget) => [...usersOf(place)].every((user) => user === id || removed.has(user));
     try {
-      // Older libraries keep files of such an asset outside of its folder too.
-      removeOwnedPaths([...(ownFolder.length > 0 ? ownFolder : pictures.filter(isOwn)), ...copies.filter(isOwn)]);
+      removeOwnedPaths(places.filter(isOwn));
+      removed.add(id);
+      removeSidecar(library, id);
     } catch (error) {
-      markAs(db, id, IN_TRASH);
-      throw error;
+      failures.set(id, error as Error);
     }
-    removeSidecar(library, id);
-    deleteRows(db, id);
-    purged.add(id);
-  };
+  }
+  const writeRows = db.transaction(() => {
+    deleteRows(db, [...removed]);
+    markAs(db, [...failures.keys()], IN_TRASH);
+  });
+  writeRows.immediate();
+  return failures;
 }
 
 /** Brings to an end what the end of the process has cut off. */
 export function finishPurges(library: PurgeLibrary): void {
   const ids = library.db.prepare<[number], string>("SELECT id FROM models WHERE deleted = ?").pluck().all(BEING_PURGED);
-  const purge = createPurge(library, ids);
-  for (const id of ids) {
-    try {
-      purge(id);
-    } catch (error) {
-      console.warn("[trash] Asset stays in the trash:", id, (error as Error).message);
-    }
+  if (ids.length === 0) return;
+  for (const [id, { message }] of purgeAssets(library, ids)) {
+    console.warn("[trash] Asset stays in the trash:", id, message);
   }
+}
+
+/** Everything that the library keeps for each of the assets; older ones have files outside of their folder, too. */
+function listPlaces({ db, DIRS }: PurgeLibrary, ids: readonly string[]): Map<string, OwnedTarget[]> {
+  const picturesOf = findPictures(DIRS, new Set(ids));
+  return new Map(
+    readAssets(db, ids).map((asset) => {
+      const folder = placeOfFolder(DIRS, asset);
+      const copies = placesOfCopies(DIRS, asset, listDownloadedRows(db, asset.id));
+      const pictures = placesOfPictures(DIRS, asset);
+      return [asset.id, [...(folder ? [folder] : []), ...pictures, ...copies, ...(picturesOf.get(asset.id) ?? [])]];
+    }),
+  );
+}
+
+/** The pictures that the covers folder holds for assets, also those that no row names: their names begin with the id. */
+function findPictures({ covers }: LibraryFolders, ids: ReadonlySet<string>): Map<string, OwnedTarget[]> {
+  const names = readdirSync(covers).flatMap((name) => {
+    const ends = [...name.matchAll(/[._]/g)].map(({ index }) => name.slice(0, index));
+    return ends.filter((id) => ids.has(id)).map((id) => ({ id, place: { root: covers, name } }));
+  });
+  const byId = groupBy(names, ({ id }) => id);
+  return new Map([...byId].map(([id, found]) => [id, found.map(({ place }) => place)]));
 }
 
 function readAssets(db: Database, ids: readonly string[]): ModelRow[] {
   return db
     .prepare<[string], ModelRow>("SELECT * FROM models WHERE id IN (SELECT value FROM json_each(?))")
     .all(JSON.stringify(ids));
-}
-
-function listPlaces({ db, DIRS }: PurgeLibrary, asset: ModelRow) {
-  const folder = placeOfFolder(DIRS, asset);
-  return {
-    folder: folder ? [folder] : [],
-    copies: placesOfCopies(DIRS, asset, listDownloadedRows(db, asset.id)),
-    pictures: placesOfPictures(DIRS, asset),
-  };
 }
 
 /** Older versions of a file have a row only. */
@@ -85,8 +93,11 @@ function listDownloadedRows(db: Database, modelId: string): string[] {
     .all(modelId);
 }
 
-function markAs(db: Database, id: string, state: typeof IN_TRASH | typeof BEING_PURGED): void {
-  db.prepare("UPDATE models SET deleted = ? WHERE id = ?").run(state, id);
+function markAs(db: Database, ids: readonly string[], state: typeof IN_TRASH | typeof BEING_PURGED): void {
+  db.prepare("UPDATE models SET deleted = ? WHERE id IN (SELECT value FROM json_each(?))").run(
+    state,
+    JSON.stringify(ids),
+  );
 }
 
 function removeSidecar({ deleteMetadata }: PurgeLibrary, id: string): void {
@@ -99,11 +110,14 @@ function removeSidecar({ deleteMetadata }: PurgeLibrary, id: string): void {
 }
 
 /** The file rows, tags and embeddings go with the asset's row; the other tables don't know whom they belong to. */
-function deleteRows(db: Database, id: string): void {
-  db.transaction(() => {
-    db.prepare("DELETE FROM models WHERE id = ?").run(id);
-    db.prepare("DELETE FROM model_tags WHERE modelId = ?").run(id);
-    db.prepare("DELETE FROM model_collections WHERE modelId = ?").run(id);
-    db.prepare("DELETE FROM asset_edges WHERE source_asset_id = @id OR target_asset_id = @id").run({ id });
-  }).immediate();
+function deleteRows(db: Database, ids: readonly string[]): void {
+  const purged = "(SELECT value FROM json_each(@ids))";
+  for (const statement of [
+    `DELETE FROM models WHERE id IN ${purged}`,
+    `DELETE FROM model_tags WHERE modelId IN ${purged}`,
+    `DELETE FROM model_collections WHERE modelId IN ${purged}`,
+    `DELETE FROM asset_edges WHERE source_asset_id IN ${purged} OR target_asset_id IN ${purged}`,
+  ]) {
+    db.prepare(statement).run({ ids: JSON.stringify(ids) });
+  }
 }

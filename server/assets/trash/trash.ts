@@ -3,7 +3,7 @@ import type { EventActor } from "../../../common/asset-events.ts";
 import type { AppLog } from "../../core/logs.ts";
 import { type ModelRow, rowToModel, type ThinAssetRecord } from "../../db/asset-record.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
-import { createPurge, type PurgeLibrary } from "./asset-purge.ts";
+import { type PurgeLibrary, purgeAssets } from "./asset-purge.ts";
 
 /** The assets in the trash, the latest first. */
 export function listTrash(db: Database): ThinAssetRecord[] {
@@ -53,7 +53,8 @@ export function restoreAsset(
 /** Removes one asset of the trash for good. Fails when its files can't be removed; then nothing has changed. */
 export function purgeAsset(library: ChangeServices & PurgeLibrary, asset: ThinAssetRecord, actor?: EventActor): void {
   const { id } = asset;
-  createPurge(library, [id])(id);
+  const failure = purgeAssets(library, [id]).get(id);
+  if (failure) throw failure;
   recordAssetChange(library, {
     actor,
     id,
@@ -67,17 +68,12 @@ export function purgeAsset(library: ChangeServices & PurgeLibrary, asset: ThinAs
 /** Removes everything in the trash for good. What has files that can't be removed stays there and is counted. */
 export function emptyTrash(library: ChangeServices & PurgeLibrary & { appLog: AppLog }, actor?: EventActor) {
   const ids = library.db.prepare<[], string>("SELECT id FROM models WHERE deleted = 1").pluck().all();
-  const purge = createPurge(library, ids);
-  let filesFailedToDelete = 0;
-  for (const id of ids) {
-    try {
-      purge(id);
-    } catch (error) {
-      filesFailedToDelete++;
-      library.appLog("warn", `Trash: folder delete failed for ${id}: ${(error as Error).message}`);
-    }
+  const failures = purgeAssets(library, ids);
+  for (const [id, { message }] of failures) {
+    library.appLog("warn", `Trash: folder delete failed for ${id}: ${message}`);
   }
   removeStrayRows(library.db);
+  const filesFailedToDelete = failures.size;
   const count = ids.length - filesFailedToDelete;
   recordAssetChange(library, {
     actor,

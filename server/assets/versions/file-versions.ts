@@ -8,10 +8,12 @@ import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { followMainFile, type PreviewServices } from "../asset-pipeline.ts";
 import { createEntryMatcher, listFileRows } from "../files/file-rows.ts";
 import { type FileServices, storeWithRows } from "../files/new-file.ts";
 import { fingerprintAfter } from "../files/primary-file.ts";
 import { storedName } from "../files/stored-name.ts";
+import { readMainPath } from "../main-file.ts";
 
 interface NewVersion {
   content: Buffer;
@@ -20,7 +22,7 @@ interface NewVersion {
   note?: string;
 }
 
-type Library = ChangeServices & Pick<FileServices, "db" | "DIRS" | "getModelById">;
+type Library = ChangeServices & PreviewServices & Pick<FileServices, "getModelById">;
 
 /** The versions of a file, the oldest first. */
 export function listVersions(db: Database, assetId: string, fileId: string): ModelFileRow[] {
@@ -47,10 +49,10 @@ export function addFileVersion(library: Library, original: ModelFileRow, version
   const size = version.content.length;
   let id!: string;
   storeWithRows(
-    db,
-    place.path,
-    (stagedPath) => writeFileSync(stagedPath, version.content),
+    library,
+    { assetId: modelId, path: place.path, write: (stagedPath) => writeFileSync(stagedPath, version.content) },
     ({ fingerprint }) => {
+      const formerMain = readMainPath(library, modelId);
       listNewVersion(db, asset, familyId, { localName: place.localName, size, fingerprint });
       makeNoneCurrent(db, modelId, familyId);
       id = addVersionRow(db, {
@@ -65,6 +67,7 @@ export function addFileVersion(library: Library, original: ModelFileRow, version
         createdBy: actor?.id ?? "user",
         addedAt: new Date().toISOString(),
       });
+      followMainFile(library, modelId, formerMain);
     },
   );
   const localName = place.rowLocalName;

@@ -8,6 +8,7 @@ import type { AssetServices } from "../../assets/asset-services.ts";
 import { listFileRows } from "../../assets/files/file-rows.ts";
 import { decideInboxAsset } from "../../assets/inbox.ts";
 import { findModels } from "../../assets/list/model-list.ts";
+import { readMainPath } from "../../assets/main-file.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { findFileOfRow } from "../../files/asset-files.ts";
@@ -40,7 +41,7 @@ export function createAssetTools(library: AssetToolLibrary): Record<string, Buil
         const wanted = firstText(assetId, id);
         if (!wanted) throw new Refusal("Provide filename, files[], or assetId");
         const asset = requireAsset(wanted);
-        const localName = firstDownload(asset.id)?.localName;
+        const localName = listDownloads(asset.id)[0]?.localName;
         return {
           ok: true,
           id: asset.id,
@@ -61,7 +62,7 @@ export function createAssetTools(library: AssetToolLibrary): Record<string, Buil
           return { ok: true, jobId: null, status, skipped: true };
         }
         const { filePath, filename } = requireFile(asset, fileId);
-        const jobId = enqueueAnalysis({ db, modelId: asset.id, filePath, filename, assetType });
+        const jobId = enqueueAnalysis({ db, DIRS, modelId: asset.id, filePath, filename, assetType });
         if (jobId === null) throw new Refusal("The analysis could not be queued");
         return { ok: true, jobId, status: "pending", enqueued: true };
       },
@@ -165,16 +166,18 @@ export function createAssetTools(library: AssetToolLibrary): Record<string, Buil
     return asset?.deleted ? null : asset;
   }
 
-  /** The named file of an asset, else its first one. */
+  /** The named file of an asset, else the one that decides what it shows. */
   function requireFile(asset: ThinAssetRecord, fileId: unknown): { filePath: string; filename: string } {
-    const file = firstDownload(asset.id, firstText(fileId));
-    const filePath = file && findFileOfRow(DIRS, asset, file);
-    if (!filePath) throw new Refusal("No local file found for asset");
-    return { filePath, filename: file.name };
+    const files = listDownloads(asset.id).map((file) => ({ ...file, filePath: findFileOfRow(DIRS, asset, file) }));
+    const wanted = firstText(fileId);
+    const main = readMainPath(library, asset.id);
+    const file = files.find(({ id, filePath }) => (wanted ? id === wanted : filePath === main));
+    if (!file?.filePath) throw new Refusal("No local file found for asset");
+    return { filePath: file.filePath, filename: file.name };
   }
 
-  function firstDownload(assetId: string, fileId?: string): ModelFileRow | undefined {
-    return listFileRows(db, assetId).find(({ id, downloaded }) => downloaded === 1 && id === (fileId ?? id));
+  function listDownloads(assetId: string): ModelFileRow[] {
+    return listFileRows(db, assetId).filter(({ downloaded }) => downloaded === 1);
   }
 }
 

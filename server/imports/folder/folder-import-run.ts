@@ -4,6 +4,7 @@ import { createFileCopier } from "../../files/file-copy.ts";
 import { endJob, isJobCancelRequested, reportJob } from "../../tasks/job-queue.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
+import { failureReason } from "../private-text.ts";
 import { type RootCollection, removeUnusedCollection } from "./folder-collection.ts";
 import type { FolderUnitResult } from "./folder-import-adapter.ts";
 import { createFolderImportEvents } from "./folder-import-events.ts";
@@ -125,9 +126,9 @@ async function importUnit(context: UnitImportContext, unit: FolderUnit): Promise
   try {
     return await importFolderUnit(context, unit);
   } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException;
-    if (code === CANCELLED) return null;
-    return { itemId: unit.itemId, status: "failed", failed: true, name: unit.name, error: message };
+    const failure = error as NodeJS.ErrnoException;
+    if (failure.code === CANCELLED) return null;
+    return { itemId: unit.itemId, status: "failed", failed: true, name: unit.name, error: failureReason(failure) };
   }
 }
 

@@ -55,6 +55,30 @@ for (const [groupingStrategy, expected] of groupings) {
   });
 }
 
+test("what a glTF model keeps its meshes in comes along with its project, behind all other files", async () => {
+  const folder = createFolder(
+    "Box/0.bin",
+    "Box/data/1.bin",
+    "Box/box.GLTF",
+    "Other/2.bin",
+    "Other/a.stl",
+    "3.bin",
+    "b.gltf",
+  );
+  const scan = async (groupingStrategy: GroupingStrategy) => {
+    const { groups, unrecognizedFiles } = await scanFolderInventory(folder, { ...RULES, groupingStrategy });
+    const paths = [...groups.values()].map((group) => group.map((path) => relative(folder, path)));
+    return [paths, unrecognizedFiles.map(({ relativePath }) => relativePath)];
+  };
+  expect(await scan("auto")).toEqual([
+    [["b.gltf"], ["Other/a.stl"], ["Box/box.GLTF", "Box/0.bin", "Box/data/1.bin"]],
+    ["3.bin", "Other/2.bin"],
+  ]);
+  const buffers = ["3.bin", "Box/0.bin", "Box/data/1.bin", "Other/2.bin"];
+  expect(await scan("single_project")).toEqual([[["b.gltf", "Box/box.GLTF", "Other/a.stl", ...buffers]], []]);
+  expect(await scan("file_per_asset")).toEqual([[["b.gltf", "Box/box.GLTF", "Other/a.stl"]], buffers]);
+});
+
 test("links in a circle aren't followed, and names may hold every kind of letter", async () => {
   const names = ["Größe.stl", "模型 🐉.stl", "تنين.stl", "e\u0301.stl", "\u00e9.stl", "a'b\"c.stl", " space .stl"];
   const folder = createFolder(...names.map((name) => `Ünï/${name}`));

@@ -131,7 +131,7 @@ export async function scanFolderInventory(folderPath: string, options: FolderSca
       if (found.visitedEntries % limits.yieldEvery === 0) await yieldControl();
     }
   }
-  return inOrder(found);
+  return withModelBuffers(await inOrder(found), groupingStrategy);
 
   async function listEntries({ path, relativePath }: PendingFolder): Promise<FolderEntry[]> {
     try {
@@ -208,6 +208,28 @@ async function inOrder(found: FolderInventory): Promise<FolderInventory> {
     ),
     zipFiles: await sortInTurns(found.zipFiles, byPath),
   };
+}
+
+/**
+ * A glTF model keeps its meshes in files whose ending alone says nothing. In a project that holds one, they come along
+ * behind all others: duplicates are found by the first file.
+ */
+function withModelBuffers(found: FolderInventory, groupingStrategy: GroupingStrategy): FolderInventory {
+  const isGltf = (path: string) => extensionOf(path) === "gltf";
+  const projects = new Map([...found.groups].filter(([key, paths]) => key !== null && paths.some(isGltf)));
+  const unrecognizedFiles: UnrecognizedFile[] = [];
+  for (const file of found.unrecognizedFiles) {
+    const project = file.ext === "bin" ? projects.get(projectOf(file, groupingStrategy)) : undefined;
+    if (project) project.push(file.fullPath);
+    else unrecognizedFiles.push(file);
+  }
+  return { ...found, unrecognizedFiles };
+}
+
+/** The group that the file would be in if it were recognised. */
+function projectOf({ relativePath }: UnrecognizedFile, groupingStrategy: GroupingStrategy): string | null {
+  if (groupingStrategy === "single_project") return ROOT_PROJECT_GROUP;
+  return groupingStrategy === "auto" && relativePath.includes("/") ? relativePath.split("/", 1)[0]! : null;
 }
 
 /** Names that only differ in how their letters are composed count as equal to the collator, but need an order too. */

@@ -67,7 +67,7 @@ export async function importFolderUnit(context: UnitImportContext, unit: FolderU
     });
   }
 
-  function addRows({ primaryPath: filePath, isTooLargeToPreview, ...found }: UnitFiles): void {
+  function addRows({ mainPath: filePath, isTooLargeToPreview, ...found }: UnitFiles): void {
     library.insertAsset(
       {
         id,
@@ -119,7 +119,7 @@ function announceAsset(
   id: string,
   { name, fileCount }: FolderUnit,
   { fingerprint, sourceHash }: FolderUnitDecision,
-  { folder, entries, primaryPath, isTooLargeToPreview }: UnitFiles,
+  { folder, entries, mainPath, isTooLargeToPreview }: UnitFiles,
 ): void {
   const { db, DIRS, emitEvent, schedulePreview } = library;
   const change: AssetChange = {
@@ -138,7 +138,7 @@ function announceAsset(
   } catch (error) {
     console.warn("[Import] The new asset could not be announced:", (error as Error).message);
   }
-  if (!isTooLargeToPreview) schedulePreview({ db, DIRS, modelId: id, filePath: primaryPath, emitEvent });
+  if (!isTooLargeToPreview) schedulePreview({ db, DIRS, modelId: id, filePath: mainPath, emitEvent });
   const { storageMode } = request;
   const files = JSON.stringify(entries);
   addLocalImportCatalogRecord(catalog, { id, name, fileHash: fingerprint, sourceHash, files, folder, storageMode });

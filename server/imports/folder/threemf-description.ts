@@ -1,7 +1,8 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { type Archive, openLargeArchive } from "../../files/archive-reader.ts";
+import { type Archive, openLargeArchive, type StreamedEntry } from "../../files/archive-reader.ts";
 import { getAttr, unescapeXml } from "../../formats/xml-scan.ts";
-import { MAX_COUNTED_TEXT_BYTES } from "./threemf-element-count.ts";
+
+type Package = Archive<Promise<Buffer>, StreamedEntry>;
 
 /** What a 3MF file says of itself, in the form in which an asset keeps it. */
 export interface ThreeMfDescription {
@@ -9,6 +10,8 @@ export interface ThreeMfDescription {
   notes: string;
 }
 
+/** What a model says of itself stands before its meshes, which may be any size. */
+const MAX_TEXT_BYTES = 64 * 1024 * 1024;
 const BYTES_PER_TURN = 1024 * 1024;
 /** An element that begins near the end of a turn is read to here beyond it. */
 const MAX_ELEMENT_BYTES = 64 * 1024;
@@ -25,10 +28,10 @@ export async function read3mfDescription(path: string): Promise<ThreeMfDescripti
   return description;
 }
 
-async function readModel({ entries, find }: Archive<Promise<Buffer>>): Promise<ThreeMfDescription> {
+async function readModel({ entries, find }: Package): Promise<ThreeMfDescription> {
   const description = { tags: [], notes: "" };
   const model = find("3D/3dmodel.model") ?? entries.find(({ name }) => name.endsWith(".model"));
-  const text = (await model?.read(MAX_COUNTED_TEXT_BYTES)) ?? Buffer.alloc(0);
+  const text = model ? await readStart(model) : Buffer.alloc(0);
   for (let start = 0; start < text.length; start += BYTES_PER_TURN) {
     // Each byte as one character: a piece may begin and end within a letter.
     const piece = text.toString("latin1", start, start + BYTES_PER_TURN + MAX_ELEMENT_BYTES);
@@ -42,6 +45,17 @@ async function readModel({ entries, find }: Archive<Promise<Buffer>>): Promise<T
   return description;
 }
 
+async function readStart(model: StreamedEntry): Promise<Buffer> {
+  const pieces: Buffer[] = [];
+  let bytes = 0;
+  for await (const piece of model.stream()) {
+    pieces.push(piece);
+    bytes += piece.length;
+    if (bytes >= MAX_TEXT_BYTES) break;
+  }
+  return Buffer.concat(pieces);
+}
+
 function noteFact(description: ThreeMfDescription, name: string, text: string): void {
   if (name === "creator" || name === "author") description.notes ||= text && `作者：${text}`;
   else if (name === "description") description.notes ||= text;
@@ -53,7 +67,7 @@ function addTags({ tags }: ThreeMfDescription, names: readonly string[]): void {
 }
 
 /** The printer that the file was sliced for. */
-async function readPrinter({ entries }: Archive<Promise<Buffer>>): Promise<string> {
+async function readPrinter({ entries }: Package): Promise<string> {
   const settings = entries.filter(({ name }) => name.includes("Auxiliaries") || name.includes("model_settings"));
   for (const entry of settings) {
     if (entry.expandedBytes > MAX_SETTINGS_BYTES) continue; // pictures lie there too

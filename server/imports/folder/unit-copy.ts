@@ -1,6 +1,7 @@
 import { rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { extToType } from "../../../common/asset-types.ts";
+import { mainEntry } from "../../../common/main-file.ts";
 import type { CopyFileIndependent } from "../../files/file-copy.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { failureReason } from "../private-text.ts";
@@ -48,17 +49,18 @@ export async function copyUnitFiles(place: AssetPlace, unit: FolderUnit, steps: 
   const folderPath = join(place.dirs.downloads, place.folder);
   const staged = place.writer.stageDirectory(folderPath);
   const copies = await copyFiles(staged, unit, steps);
-  const primary = copies[0]!;
-  const primaryPath = join(folderPath, primary.entry.localName);
+  const files = copies.map(({ entry }) => entry);
+  const main = copies[files.indexOf(mainEntry(files)!)]!;
+  const mainPath = join(folderPath, main.entry.localName);
   const members =
-    extensionOf(primaryPath) === "zip" ? await listArchiveMembers(primary.path, primary.entry.size, primaryPath) : null;
+    extensionOf(mainPath) === "zip" ? await listArchiveMembers(main.path, main.entry.size, mainPath) : null;
   const isArchive = unit.sourceKind === "archive";
   const { picture, tags, notes } = isArchive ? await searchArchive(members) : await searchThreeMf(copies);
   return {
     folder: place.folder,
-    entries: isArchive ? archiveEntries(primary.entry, members) : copies.map(({ entry }) => entry),
-    primaryPath,
-    isTooLargeToPreview: isTooLargeToPreview(primary.entry, members),
+    entries: isArchive ? archiveEntries(main.entry, members) : files,
+    mainPath,
+    isTooLargeToPreview: isTooLargeToPreview(main.entry, members),
     cover: picture && (await storeCover(place, staged, copies, picture)),
     tags,
     notes,

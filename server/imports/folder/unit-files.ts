@@ -12,7 +12,7 @@ export interface UnitFiles extends ThreeMfDescription {
   folder: string;
   entries: UnitFileEntry[];
   /** The file that the asset's preview and analysis are made of. */
-  primaryPath: string;
+  mainPath: string;
   isTooLargeToPreview: boolean;
   /** The name of the cover. */
   cover: string | null;
@@ -22,10 +22,9 @@ export interface UnitFiles extends ThreeMfDescription {
 export type PassCheckPoint = () => Promise<void>;
 
 /** Making a preview would mean to open what is too large for that. */
-export function isTooLargeToPreview(primary: UnitFileEntry, members: readonly { size: number }[] | null): boolean {
-  const sizes = [primary, ...(members ?? [])].map(({ size }) => size);
+export function isTooLargeToPreview(main: UnitFileEntry, members: readonly { size: number }[] | null): boolean {
+  const sizes = [main, ...(members ?? [])].map(({ size }) => size);
   return (
-    ["3mf", "zip"].includes(extensionOf(primary.name)) &&
-    sizes.some((size) => size > MAX_INLINE_ARCHIVE_INSPECTION_BYTES)
+    ["3mf", "zip"].includes(extensionOf(main.name)) && sizes.some((size) => size > MAX_INLINE_ARCHIVE_INSPECTION_BYTES)
   );
 }

@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { basename, dirname, relative } from "node:path";
 import { extToType } from "../../../common/asset-types.ts";
+import { mainEntry } from "../../../common/main-file.ts";
 import { isWithin } from "../../files/contained-path.ts";
 import { failureReason } from "../private-text.ts";
 import { archiveEntries, listArchiveMembers } from "./archive-members.ts";
@@ -19,15 +20,15 @@ export async function indexUnitFiles(
     await passCheckPoint();
     files.push(await describeInPlace(folder, path));
   }
-  const [primary] = files;
-  const primaryPath = filePaths[0]!;
-  const members = extensionOf(primaryPath) === "zip" ? await listArchiveMembers(primaryPath, primary!.size) : null;
-  const entries = sourceKind === "archive" ? archiveEntries(primary!, members) : files;
+  const main = mainEntry(files)!;
+  const mainPath = filePaths[files.indexOf(main)]!;
+  const members = extensionOf(mainPath) === "zip" ? await listArchiveMembers(mainPath, main.size) : null;
+  const entries = sourceKind === "archive" ? archiveEntries(main, members) : files;
   return {
     folder,
     entries,
-    primaryPath,
-    isTooLargeToPreview: isTooLargeToPreview(primary!, members),
+    mainPath,
+    isTooLargeToPreview: isTooLargeToPreview(main, members),
     cover: null,
     tags: [],
     notes: "",

@@ -3,6 +3,7 @@ import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import { ASSET_IMPORT_CONTRACT } from "../../../common/asset-contracts.ts";
 import type { EventActor } from "../../../common/asset-events.ts";
+import { mainEntry } from "../../../common/main-file.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../../assets/asset-pipeline.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
@@ -37,7 +38,7 @@ interface WrittenEntry {
   description: string | null;
 }
 
-/** Puts a new asset with its files into the library, and has covers and analyses made. A failure leaves nothing of it. */
+/** Puts a new asset with its files into the library, and has its cover and the analyses made. A failure leaves nothing of it. */
 export async function createUploadedAsset(
   library: UploadLibrary,
   asset: UploadedAsset,
@@ -96,11 +97,12 @@ function orderCoverAndAnalysis(library: UploadLibrary, modelId: string, entries:
     filename: name,
     filePath: containedPath(DIRS.downloads, localName),
   }));
-  for (const { filePath } of files) schedulePreview({ db, DIRS, modelId, filePath, emitEvent });
+  const mainFile = files[entries.indexOf(mainEntry(entries)!)]!;
+  schedulePreview({ db, DIRS, modelId, filePath: mainFile.filePath, emitEvent });
   try {
     // Each by itself would wait for the disk, and there may be a hundred.
     db.transaction(() => {
-      for (const file of files) enqueueAnalysis({ db, modelId, ...file });
+      for (const file of files) enqueueAnalysis({ db, DIRS, modelId, ...file });
     }).immediate();
   } catch (error) {
     console.warn("[upload] The analysis could not be queued:", (error as Error).message);

@@ -1,7 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
+import { showsShape } from "../../../common/format-capabilities.ts";
 import { IMPORT_PLAN_CONTRACT } from "../../../common/import-contracts.ts";
+import { mainEntry } from "../../../common/main-file.ts";
 import { firstText } from "../../../common/product/loose-values.ts";
 import {
   normalizeProductPackProperties,
@@ -46,7 +48,6 @@ interface NewProduct {
 
 const MAX_FOLDER_TITLE_LENGTH = 48;
 const MAX_NUMBERED_TITLES = 999;
-const MODEL_FILE = /\.(?:3mf|stl|obj|ply|gltf|glb)$/i;
 
 /** Makes a new asset of a package. A failure, or a cancellation that the check point tells of, leaves nothing of it. */
 export async function importProduct(
@@ -144,11 +145,11 @@ function uniqueProductPackName(db: Database, title: string): string {
   return `${title} (${Date.now().toString(36)})`;
 }
 
-/** Of its first model: a product is shown by one. */
+/** Of its main file, if that is a model: a product is shown by one. */
 function orderCoverAndAnalysis({ db, DIRS, schedulePreview, emitEvent }: ProductLibrary, asset: AssetRecord): void {
-  const model = asset.files.find(({ localName }) => MODEL_FILE.test(localName!));
-  if (!model) return;
+  const model = mainEntry(asset.files);
+  if (!model || !showsShape(model.localName)) return;
   const filePath = placeNewFile(DIRS, asset, model.localName!).path;
   schedulePreview({ db, DIRS, modelId: asset.id, filePath, emitEvent });
-  enqueueAnalysis({ db, modelId: asset.id, filePath, filename: model.name, assetType: "3d_model" });
+  enqueueAnalysis({ db, DIRS, modelId: asset.id, filePath, filename: model.name, assetType: "3d_model" });
 }

@@ -4,12 +4,19 @@ import { repairArchivePaths } from "../../assets/maintenance/archive-paths.ts";
 import { repairAssetTypes } from "../../assets/maintenance/asset-types.ts";
 import { listDeadLinks } from "../../assets/maintenance/dead-links.ts";
 import { trashDuplicates, trashNearDuplicates } from "../../assets/maintenance/duplicate-names.ts";
+import { findLostAnalyses } from "../../assets/maintenance/lost-analyses.ts";
+import { makeWaitingCovers } from "../../assets/maintenance/waiting-covers.ts";
 import { rebuildFromSidecars, reconcileDatabaseIndexes } from "../../db/rebuild-index.ts";
 import type { RouteContext } from "../../route-context.ts";
 
-type Context = Pick<RouteContext, "db" | "DIRS" | "DATA_DIR" | "localOnly" | "appLog" | "emitEvent">;
+type Context = Pick<
+  RouteContext,
+  "db" | "DIRS" | "DATA_DIR" | "localOnly" | "appLog" | "emitEvent" | "schedulePreview"
+>;
 
-export function registerIndexRebuildRoutes(app: Express, { db, DIRS, localOnly, appLog }: Context): void {
+export function registerIndexRebuildRoutes(app: Express, ctx: Context): void {
+  const { db, DIRS, localOnly, appLog } = ctx;
+
   app.get("/api/deadlinks", localOnly, async (_req, res) => {
     const dead = await listDeadLinks({ db, DIRS });
     res.json({ dead, count: dead.length });
@@ -18,6 +25,8 @@ export function registerIndexRebuildRoutes(app: Express, { db, DIRS, localOnly, 
   app.post("/api/rebuild-index", localOnly, async (_req, res) => {
     const result = await rebuildFromSidecars(db, DIRS.metadata);
     appLog("info", `Rebuild index: ${result.rebuilt} models recovered; ${result.preserved} existing models retained`);
+    findLostAnalyses(ctx).queue();
+    void makeWaitingCovers(ctx);
     res.json(result);
   });
 }

@@ -112,7 +112,7 @@ test("a deleted file leaves the asset, and on request the disk when nobody else 
   expect(getModelById("a")).toMatchObject({ version: 2, fileHash: "hash of a.stl", totalSizeBytes: 6 });
   for (const id of [ids[0], ids[2]]) await ask(`DELETE /api/models/a/files/${id}?deleteDisk=1`);
   expect(getModelById("a")).toMatchObject({ files: [], hasDownloads: false, totalSizeBytes: 0, fileHash: null });
-  expect(readdirSync(DIRS.downloads).sort()).toEqual(["b.txt", "shared.stl"]);
+  expect(readdirSync(DIRS.downloads).sort()).toEqual([".unfinished", "b.txt", "shared.stl"]);
   expect(events[0]).toEqual(["model.file_deleted", { modelId: "a", name: "b.txt" }]);
   expect((await ask(`DELETE /api/models/b/files/${ids[0]}`)).status).toBe(404);
 });
@@ -130,6 +130,32 @@ test("the versions of a deleted file stay, and come back from the sidecar", asyn
   db.exec("DELETE FROM models");
   expect(await rebuildFromSidecars(db, DIRS.metadata)).toMatchObject({ rebuilt: 1, errors: 0 });
   expect(existsSync(join(DIRS.downloads, second.localName))).toBe(true);
+});
+
+test("when the newest version goes, the one before it is what the asset lists and shows", async () => {
+  const { db, DIRS, ask, rowOf, addVersion, currentFiles, put, getModelById, previews } = await startVersions();
+  const file = (name: string) => ({ name, localName: name, downloaded: true });
+  const files = [file("note.txt"), file("vase.stl"), file("washer.stl")];
+  addAsset(db, { id: "a", folder: "kit", files, dimensions: { x: 1 }, fileHash: "of the note" });
+  db.exec("UPDATE model_files SET localName = 'kit/' || localName");
+  put("kit/vase.stl", "one");
+  const { id } = rowOf("vase.stl");
+  const second = await addVersion(id, "second");
+  const third = await addVersion(id, "third");
+  const analyzed = () => db.prepare("SELECT json_extract(payload, '$.filePath') FROM job_queue").pluck().all();
+  const inKit = (name: string) => join(DIRS.downloads, "kit", name);
+
+  await ask(`DELETE /api/models/a/files/${third.id}?deleteDisk=1`);
+  expect(currentFiles()).toEqual(["kit/note.txt", "kit/washer.stl", second.localName]);
+  const listed = { name: "vase.stl", localName: "a_v2_vase.stl", size: 6, downloaded: true };
+  expect(getModelById("a")).toMatchObject({ files: [files[0], listed, files[2]], dimensions: null });
+  const shown = ["a_v2_vase.stl", "a_v3_vase.stl", "a_v2_vase.stl"].map(inKit);
+  expect([analyzed(), previews.map(({ filePath }) => filePath)]).toEqual([shown, shown]);
+
+  await ask(`DELETE /api/models/a/files/${id}`);
+  await ask(`DELETE /api/models/a/files/${second.id}`);
+  expect(getModelById("a")).toMatchObject({ files: [files[0], files[2]], fileHash: "of the note" });
+  expect(analyzed()).toEqual([...shown, inKit("washer.stl")]);
 });
 
 test("a revert changes the current version of one file, and shows in the lineage", async () => {

@@ -13,7 +13,15 @@ import { filenameHint } from "../filename-hint.ts";
 
 type Context = Pick<
   RouteContext,
-  "db" | "DIRS" | "localOnly" | "getModelById" | "emitEvent" | "auditLog" | "writeMetadata" | "recordPluginAssetWrite"
+  | "db"
+  | "DIRS"
+  | "localOnly"
+  | "getModelById"
+  | "schedulePreview"
+  | "emitEvent"
+  | "auditLog"
+  | "writeMetadata"
+  | "recordPluginAssetWrite"
 >;
 
 /** The files of an asset one by one, each with its versions. */

@@ -119,6 +119,23 @@ test("the members of a moved archive follow it", async () => {
   ]);
 });
 
+test("members of other archives keep theirs, below the new folder", async () => {
+  const { db, folder, put, preview, commit, stateOf } = await startSources();
+  const member = (archive: string) => ({ name: "x", archivePath: `${join(folder, "old", archive)}::x`, size: 1 });
+  const files = [member("kit.zip"), member("more/other.zip"), source("a.stl", 6)];
+  addAsset(db, { id: "a", ...dragon, folder: join(folder, "old"), files });
+  const [kit, other] = [put("new/kit.zip", "dragon"), put("new/more/other.zip", "others")];
+  put("new/a.stl", "dragon");
+  const { candidates } = (await preview(join(folder, "new"))).body;
+  const { candidateId } = candidates.find(({ primaryName }: { primaryName: string }) => primaryName === "kit.zip");
+  expect((await commit(candidateId)).status).toBe(200);
+  expect(JSON.parse(stateOf().files!)).toMatchObject([
+    { archivePath: `${kit}::x` },
+    { archivePath: `${other}::x`, relativePath: join("more", "other.zip") },
+    { relativePath: "a.stl" },
+  ]);
+});
+
 test("a moved archive is found among many other files", async () => {
   const { db, folder, put, preview } = await startSources();
   const archivePath = `${join(folder, "old", "kit.zip")}::x.stl`;

@@ -64,6 +64,16 @@ test("a purged asset leaves nothing behind", async () => {
   expect(events).toEqual([["model.purged", { id: "a" }]]);
 });
 
+test("the pictures that were made for an asset go with it, unless another one uses them", async () => {
+  const { db, DIRS, ask } = await startTrash();
+  const pictures = ["a.jpg", "a_preview.webp", "a_hover.webp", "a_ft_1.jpg", "a_shared.png", "ab.png", "b_a.png"];
+  for (const name of pictures) putFile(join(DIRS.covers, name));
+  addAsset(db, { id: "a", ...trashed, folder: "kit", files: [file("a.stl")] });
+  addAsset(db, { id: "b", cover: "a_shared.png" });
+  await ask("DELETE /api/trash/a");
+  expect(readdirSync(DIRS.covers).sort()).toEqual(["a_shared.png", "ab.png", "b_a.png"]);
+});
+
 /** The purged asset has the folder "kit" with a.stl; "kit/stray.txt" belongs to nobody. */
 const neighbours = {
   "has the same folder": { folder: "kit", files: [file("b.stl")] },

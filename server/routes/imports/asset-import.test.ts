@@ -85,7 +85,7 @@ test("many files of all kinds arrive, and the receipt tells what became of each"
 });
 
 test("a bundle makes one asset of the files that the library doesn't hold", async () => {
-  const { db, ask, getModelById } = await startUploads();
+  const { db, ask, getModelById, previews } = await startUploads();
   db.exec("INSERT INTO collections (id, name) VALUES ('shelf', 'Shelf')");
   await ask(IMPORT, { files: [upload("known.stl")] });
   const { body } = await ask(IMPORT, {
@@ -110,6 +110,7 @@ test("a bundle makes one asset of the files that the library doesn't hold", asyn
   const asset = getModelById(body.model.id)!;
   expect(asset).toMatchObject({ collectionId: "shelf", tags: ["set"], files: [{ name: "a.png" }, { name: "b.stl" }] });
   expect(db.prepare("SELECT fileHash FROM models WHERE id = ?").pluck().get(asset.id)).toBeNull();
+  expect(previews.map(({ filePath }) => filePath.split("_").at(-1))).toEqual(["known.stl", "b.stl"]);
   expect(db.prepare("SELECT description FROM model_files WHERE name = 'a.png'").pluck().get()).toBe("front");
   expect(db.prepare("SELECT modelId FROM model_collections").pluck().all()).toEqual([asset.id]);
 });
@@ -225,6 +226,13 @@ for (const [what, body, status, error, hasReceipt] of refused) {
     expect(listStored()).toEqual([]);
   });
 }
+
+test("an upload that can't be recorded says that the disk is full", async () => {
+  const { db, ask } = await startUploads();
+  db.pragma(`max_page_count = ${db.pragma("page_count", { simple: true })}`);
+  const answer = await ask(IMPORT, { name: "x".repeat(200), files: Array(90).fill(upload("x".repeat(200))) });
+  expect(answer).toMatchObject({ status: 500, body: { error: "database or disk is full" } });
+});
 
 test("a plug-in that isn't known can't import", async () => {
   const { ask } = await startUploads({ "X-Actor-Type": "plugin", "X-Actor-Id": "tidier" });

@@ -45,7 +45,7 @@ export function registerAssetImportRoutes(app: Express, ctx: Context): void {
       upload = beginUpload(ctx, req, callerOf(req));
     } catch (error) {
       // Not thrown: a retry runs this too, and would put a code of its own beside the message.
-      answerFailure(res, refusal(error, 403));
+      answerFailure(res, refusal(error, isOfDatabase(error) ? 500 : 403));
       return;
     }
     res.set("X-Plivora-Import-Plan", IMPORT_PLAN_CONTRACT);
@@ -56,6 +56,11 @@ export function registerAssetImportRoutes(app: Express, ctx: Context): void {
 
 function callerOf({ actor }: Request) {
   return actor ?? { type: "user", id: "local" };
+}
+
+/** A full disk keeps us from recording the import: that is no fault of the caller's. */
+function isOfDatabase(error: unknown): boolean {
+  return String((error as NodeJS.ErrnoException).code).startsWith("SQLITE_");
 }
 
 /** Nothing has been imported yet, so any error counts as a refusal. */

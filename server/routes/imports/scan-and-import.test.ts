@@ -7,6 +7,7 @@ import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { png, threeMf, zip } from "../../../testing/samples.ts";
 import { type ModelRow, rowToModel } from "../../db/asset-record.ts";
 import { findFileToRead } from "../../files/asset-files.ts";
+import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { createFolderImportJobs } from "../../imports/folder/folder-import-jobs.ts";
 import { createImportRunStore } from "../../imports/import-run-store.ts";
 import { registerImportJobRoutes } from "./import-jobs.ts";
@@ -112,6 +113,19 @@ test("a folder of everything arrives once, the receipt tells of each unit, and t
   const rows = db.prepare("SELECT localName FROM model_files WHERE modelId = ? ORDER BY rowid").pluck().all(dragon.id);
   expect(rows).toEqual(dragon.files.map(({ localName }) => join(dragon.folder!, localName!)));
   expect(readFileSync(join(DIRS.downloads, String(rows[0])), "utf8")).toBe("small letters");
+});
+
+test("a project shows its first model, and the file that duplicates are found by stays the first", async () => {
+  const { DIRS, put, importFolder, listAssets, previews, db } = await startImports();
+  for (const name of ["drkwood.jpg", "note.txt", "spider.obj", "web.stl"]) put(`Spider/${name}`);
+  await importFolder();
+  const [spider] = listAssets();
+  const path = join(DIRS.downloads, spider!.folder!, "spider.obj");
+  expect(previews).toMatchObject([{ filePath: path }]);
+  expect(
+    JSON.parse(String(db.prepare("SELECT payload FROM job_queue WHERE modelId <> ''").pluck().get())),
+  ).toMatchObject({ filePath: path, assetType: "3d_model" });
+  expect(spider!.fileHash).toBe(fingerprintLocalBuffer("Spider/drkwood.jpg"));
 });
 
 test("archives and 3MF files give their assets covers, tags and notes, and never replace a file of the user's", async () => {

@@ -67,6 +67,30 @@ test("solids become meshes, with a word about their health", SOLIDS, async () =>
   });
 });
 
+test("a FreeCAD document shows its objects, and not the steps of their making", SOLIDS, async () => {
+  const { askForMeshes, put } = await serveLibrary();
+  const objects = ["Body", "Pad", "Hidden", "Box"];
+  const property = (name: string, value: string) => `<Property name="${name}" type="App::Any">${value}</Property>`;
+  const describe = (name: string) => {
+    const group = name === "Body" ? property("Group", '<LinkList count="1"><Link value="Pad"/></LinkList>') : "";
+    const shapes = property("Shape", `<Part file="${name}.brp"/>`) + property("AddSubShape", '<Part file="Step.brp"/>');
+    return `<Object name="${name}"><Properties>${group}${shapes}</Properties></Object>`;
+  };
+  const tree = `<Objects><Object type="PartDesign::Body" name="Body" /></Objects>${objects.map(describe).join("")}`;
+  const view = `<ViewProvider name="Hidden">${property("Visibility", '<Bool value="false"/>')}</ViewProvider>`;
+  const shapes = Object.fromEntries([...objects, "Step"].map((name) => [`${name}.brp`, solid("open-solid.brep")]));
+  const partsOf = async (files: Parameters<typeof zip>[0]) => {
+    const path = `${Object.keys(files).length}.fcstd`;
+    put(path, zip(files));
+    return (await askForMeshes("cad-mesh", path)).parts.map(({ name }) => name.split("_")[0]);
+  };
+  expect(await partsOf({ "Document.xml": tree, "GuiDocument.xml": view, ...shapes, "Null.brp": "" })).toEqual([
+    "Body",
+    "Box",
+  ]);
+  expect(await partsOf({ "Document.xml": "<Objects", ...shapes })).toEqual([...objects, "Step"]);
+});
+
 test("solids that can't be read are refused, and the next ones are shown as ever", SOLIDS, async () => {
   const { ask, askForMeshes, put } = await serveLibrary();
   put("before.step", solid("triangle.step"));

@@ -16,6 +16,7 @@ test("the measures of an asset's first STL file are answered and kept", async ()
   put("text.stl", asciiStl());
   put("short.stl", "solid");
   addAsset(library.db, { id: "boxed", folder: "box", files: [{ name: "a.3mf" }, stl("A.STL")] });
+  addAsset(library.db, { id: "vase", files: [{ name: "vase.obj", localName: "vase.obj" }, stl("box/A.STL")] });
   addAsset(library.db, { id: "text", files: [stl("text.stl")] });
   addAsset(library.db, { id: "short", files: [stl("short.stl")] });
   addAsset(library.db, { id: "gone", files: [stl("gone.stl")] });
@@ -25,6 +26,8 @@ test("the measures of an asset's first STL file are answered and kept", async ()
   const measured = { triangles: 4, dimensions: { x: 20, y: 20, z: 20 }, volumeCm3: 1.33, health: { status: "ok" } };
   expect((await ask("POST /api/models/analyze/boxed")).body).toMatchObject({ ok: true, valid: true, ...measured });
   expect(library.getModelById("boxed")).toMatchObject(measured);
+  expect((await ask("POST /api/models/analyze/vase")).body).toMatchObject({ ok: true, ...measured });
+  expect(library.getModelById("vase")).toMatchObject({ dimensions: null, triangles: null });
   expect((await ask("POST /api/models/analyze/text")).body).toMatchObject({ ok: true, format: "ascii", triangles: 4 });
   expect(library.getModelById("text")).toMatchObject({ dimensions: null, triangles: null });
   expect((await ask("POST /api/models/analyze/gone")).body).toEqual({ ok: false, msg: "文件不存在" });
@@ -37,6 +40,7 @@ test("the measures of an asset's first STL file are answered and kept", async ()
     analyzed: 1,
     results: [
       { id: "boxed", name: "boxed", valid: true },
+      { id: "vase", valid: true },
       { id: "text", format: "ascii" },
       { id: "short", valid: false, error: "文件过小" },
     ],

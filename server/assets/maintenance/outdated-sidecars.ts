@@ -1,0 +1,38 @@
+import { readFileSync } from "node:fs";
+import type { Database } from "better-sqlite3";
+import type { ModelRow } from "../../db/asset-record.ts";
+import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
+import { metadataPath } from "../../files/owned-path-operations.ts";
+import { forEachAsset } from "../library-walk.ts";
+
+interface Library {
+  db: Database;
+  DIRS: { metadata: string };
+  writeMetadata: WriteMetadata;
+}
+
+/**
+ * Writes the sidecars anew that are missing, damaged or older than their assets, as after a kill or a full disk. Newer
+ * ones stay: the library may be an old backup, and they are all that is left of later changes.
+ */
+export async function renewSidecars({ db, DIRS, writeMetadata }: Library, signal?: AbortSignal): Promise<void> {
+  try {
+    await forEachAsset(db, "TRUE", renewIfOutdated, signal);
+  } catch (error) {
+    if (!signal?.aborted) console.warn("[meta] Old sidecars could not be renewed:", (error as Error).message);
+  }
+
+  function renewIfOutdated(asset: ModelRow): void {
+    if (readVersion(asset.id) < (asset.version ?? 1)) writeMetadata(asset);
+  }
+
+  /** -1 for a sidecar that can't be read. */
+  function readVersion(id: string): number {
+    try {
+      const { version } = JSON.parse(readFileSync(metadataPath(DIRS, id), "utf8"));
+      return Number.isInteger(version) ? version : -1;
+    } catch {
+      return -1;
+    }
+  }
+}

@@ -1,0 +1,98 @@
+import { randomUUID } from "node:crypto";
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { join, relative } from "node:path";
+import type { Database } from "better-sqlite3";
+import { tryParse } from "../db/asset-record.ts";
+import { isWithin } from "../files/contained-path.ts";
+import { type AtomicImportWriter, createAtomicImportWriter } from "../files/import-atomic-writer.ts";
+
+export interface NotedFolders {
+  downloads: string;
+  covers: string;
+}
+
+/** A file or a folder that an operation adds, replaces or removes. */
+export interface NotedFile {
+  place: keyof NotedFolders;
+  /** Relative to that folder. */
+  name: string;
+  /** The asset whose file is replaced. What is new or is to go has none: it may only stay if a row names it. */
+  assetId?: string;
+}
+
+/** Below the downloads folder: a file for each operation under way, with a line for everything that it touches. */
+const NOTES_FOLDER = ".unfinished";
+
+/**
+ * Notes a file that may only stay if a row names it. Files and rows can't be changed in one step: should the process end
+ * between the two, the note lets the next start tidy up. Answers how to drop it.
+ */
+export function noteFile(DIRS: NotedFolders, path: string): () => void {
+  const operationId = randomUUID();
+  try {
+    addNote(DIRS, operationId, path);
+  } catch {
+    // On a full disk there is no room for it, and the user may be about to make some.
+  }
+  return () => dropNotes(DIRS, operationId);
+}
+
+/**
+ * Opens a writer for files of an asset, which leaves a note of each. Whatever isn't committed is taken back when it is
+ * closed.
+ */
+export function openNotedWriter(
+  { db, DIRS }: { db: Database; DIRS: NotedFolders },
+  { assetId, operationId }: { assetId: string; operationId: string },
+): { writer: AtomicImportWriter; close: () => void } {
+  const writer = createAtomicImportWriter({
+    db,
+    operationId,
+    beforeStaging: (path) => addNote(DIRS, operationId, path, existsSync(path) ? assetId : undefined),
+  });
+  return {
+    writer,
+    close() {
+      writer.abort();
+      dropNotes(DIRS, operationId);
+    },
+  };
+}
+
+/** What operations have left that the previous process didn't bring to an end. */
+export function readNotes({ downloads }: NotedFolders): { operationId: string; files: NotedFile[] }[] {
+  const folder = join(downloads, NOTES_FOLDER);
+  return listNames(folder).map((operationId) => {
+    const lines = readFileSync(join(folder, operationId), "utf8").split("\n");
+    // A line that was cut off names nothing that is there: it comes before the file.
+    return { operationId, files: lines.flatMap((line) => tryParse<NotedFile | []>(line, [])) };
+  });
+}
+
+export function dropNotes({ downloads }: NotedFolders, operationId: string): void {
+  try {
+    rmSync(join(downloads, NOTES_FOLDER, operationId), { force: true });
+  } catch {
+    // The next start reads it, and finds nothing to do.
+  }
+}
+
+function addNote(DIRS: NotedFolders, operationId: string, path: string, assetId?: string): void {
+  // One of the folders may lie in the other.
+  const [place] = (["downloads", "covers"] as const)
+    .filter((one) => isWithin(DIRS[one], path))
+    .sort((one, other) => DIRS[other].length - DIRS[one].length);
+  if (!place) return;
+  const note: NotedFile = { place, name: relative(DIRS[place], path), assetId };
+  const folder = join(DIRS.downloads, NOTES_FOLDER);
+  mkdirSync(folder, { recursive: true });
+  appendFileSync(join(folder, operationId), `${JSON.stringify(note)}\n`);
+}
+
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch {
+    return []; // nothing was ever added
+  }
+}
