@@ -23,17 +23,24 @@ export function recordOrEmpty(value: unknown): UnknownRecord {
  */
 export type Check<Checked> = (value: unknown) => Checked;
 
-type Checks<Members> = { readonly [Name in keyof Members]: Check<Members[Name]> };
+export type Checks<Members> = { readonly [Name in keyof Members]: Check<Members[Name]> };
+
+const encoder = new TextEncoder();
 
 /** Says nothing of the value, so that it can go anywhere; whoever checks makes a failure of their own of it. */
 export class RefusedValue extends Error {
-  /** "forbidden" for a member whose very name is refused. */
+  /** "forbidden" for what nobody may ever send, such as a member by its very name. */
   readonly reason: "invalid" | "forbidden";
 
   constructor(reason: RefusedValue["reason"] = "invalid") {
     super(`The value is ${reason}.`);
     this.reason = reason;
   }
+}
+
+/** Why a check failed. Whatever a value does to a check, such as throwing, is no better than a wrong form. */
+export function reasonOf(failure: unknown): RefusedValue["reason"] {
+  return failure instanceof RefusedValue ? failure.reason : "invalid";
 }
 
 /**
@@ -76,10 +83,29 @@ export function listOf<Item>(check: Check<Item>, maxItems?: number): Check<reado
   return (value) => Object.freeze(plainList(value, maxItems).map((item) => check(item)));
 }
 
-export function text({ minLength = 0, maxLength = Number.POSITIVE_INFINITY, pattern = /^/ } = {}): Check<string> {
+/** Lengths count UTF-16 units, `maxBytes` those of UTF-8. */
+export function text({
+  minLength = 0,
+  maxLength = Number.POSITIVE_INFINITY,
+  maxBytes = Number.POSITIVE_INFINITY,
+  pattern = /^/,
+} = {}): Check<string> {
   return (value) => {
     const fits = typeof value === "string" && value.length >= minLength && value.length <= maxLength;
     if (!fits || !pattern.test(value)) throw new RefusedValue();
+    if (maxBytes < Number.POSITIVE_INFINITY && byteLength(value) > maxBytes) throw new RefusedValue();
+    return value;
+  };
+}
+
+/** How long a text is in UTF-8. */
+export function byteLength(text: string): number {
+  return encoder.encode(text).length;
+}
+
+export function finiteNumber(min: number, max = Number.MAX_VALUE): Check<number> {
+  return (value) => {
+    if (typeof value !== "number" || !(value >= min && value <= max)) throw new RefusedValue();
     return value;
   };
 }
@@ -91,10 +117,39 @@ export function wholeNumber(min: number, max: number): Check<number> {
   };
 }
 
-export function oneOf<Value>(...values: readonly Value[]): Check<Value> {
+export function oneOf<const Value>(...values: readonly Value[]): Check<Value> {
   return (value) => {
     if (!values.includes(value as Value)) throw new RefusedValue();
     return value as Value;
+  };
+}
+
+/** The value as it is: for what is checked elsewhere. */
+export const anything: Check<unknown> = (value) => value;
+
+export function orNull<Checked>(check: Check<Checked>): Check<Checked | null> {
+  return (value) => (value === null ? null : check(value));
+}
+
+/** What passes the check, provided that more is true of it: `suchThat(listOf(text()), areDistinct)`. */
+export function suchThat<Checked>(check: Check<Checked>, isTrue: (checked: Checked) => boolean): Check<Checked> {
+  return (value) => {
+    const checked = check(value);
+    if (!isTrue(checked)) throw new RefusedValue();
+    return checked;
+  };
+}
+
+export function areDistinct(items: readonly unknown[]): boolean {
+  return new Set(items).size === items.length;
+}
+
+/** A function. With `plain`, one that isn't declared `async` or as a generator. */
+export function operation<Call extends (...given: never[]) => unknown>({ plain = false } = {}): Check<Call> {
+  return (value) => {
+    if (typeof value !== "function") throw new RefusedValue();
+    if (plain && Object.getPrototypeOf(value) !== Function.prototype) throw new RefusedValue();
+    return value as Call;
   };
 }
 

@@ -1,4 +1,4 @@
-import { type Check, isPlainRecord, plainList, plainRecord, RefusedValue } from "./exact-record.ts";
+import { byteLength, type Check, isPlainRecord, plainList, plainRecord, RefusedValue } from "./exact-record.ts";
 
 /** What may be copied. A limit that is left out doesn't hold. */
 export interface CopyRules {
@@ -28,8 +28,6 @@ const UNLIMITED = {
   isForbidden: () => false,
   allowsRepeats: false,
 } satisfies Partial<CopyRules>;
-
-const encoder = new TextEncoder();
 
 /**
  * Makes a check that answers frozen deep copies of plain data: null, booleans, finite numbers, texts, lists and records.
@@ -67,7 +65,7 @@ export function createPlainCopier(rules: CopyRules, met = new Set<object>()): Ch
   }
 
   function countedText(text: string): string {
-    const bytes = encoder.encode(text).length;
+    const bytes = byteLength(text);
     allTextBytes += bytes;
     if (bytes > limits.maxTextBytes || allTextBytes > limits.maxAllTextBytes) throw new RefusedValue();
     return text;

@@ -5,11 +5,11 @@ import { createServer } from "node:http";
 import { basename, join } from "node:path";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { createTestFolder, putFile } from "../testing/folders.ts";
+import { findFreePort } from "../testing/free-port.ts";
 import { openTestKeyring } from "../testing/keyring.ts";
 import { writePlugin } from "../testing/plugin-package.ts";
 import { openTestScreen } from "../testing/screen.ts";
 import { killWindow, launch, launchWindow, runInWindow } from "./desktop-program.ts";
-import { findFreePort } from "./plivora.ts";
 
 let closeScreen: () => Promise<void>;
 beforeAll(async () => {

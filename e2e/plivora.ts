@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, rmSync } from "node:fs";
-import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
+import { findFreePort } from "../testing/free-port.ts";
 
 interface LaunchOptions {
   /** A folder that outlives the program; without one it gets an empty one, which goes with it. */
@@ -46,12 +46,4 @@ export async function startPlivora({
 async function untilListening({ stdout }: ChildProcess): Promise<void> {
   const lines = createInterface({ input: stdout! });
   await new Promise<void>((done) => lines.on("line", (line) => line.startsWith("数据目录:") && done()));
-}
-
-export async function findFreePort(): Promise<number> {
-  const probe = createServer().listen(0, "127.0.0.1");
-  await once(probe, "listening");
-  const { port } = probe.address() as { port: number };
-  await new Promise((done) => probe.close(done));
-  return port;
 }

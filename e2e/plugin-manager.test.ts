@@ -1,10 +1,10 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createTestFolder } from "../testing/folders.ts";
+import { findFreePort } from "../testing/free-port.ts";
 import { createSigningKey, writePluginZip } from "../testing/plugin-package.ts";
 import { openTestScreen } from "../testing/screen.ts";
 import { killWindow, launchWindow, runInWindow } from "./desktop-program.ts";
-import { findFreePort } from "./plivora.ts";
 
 const INSTALL = "#rp-install-btn";
 const UNINSTALL = '[data-action="uninstall"]';

@@ -4,11 +4,11 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createTestFolder } from "../testing/folders.ts";
+import { findFreePort } from "../testing/free-port.ts";
 import { createSigningKey, writePlugin } from "../testing/plugin-package.ts";
 import { openTestScreen } from "../testing/screen.ts";
 import { openBrowser } from "./browser.ts";
 import { killWindow, launchWindow, mintTicket, runInWindow } from "./desktop-program.ts";
-import { findFreePort } from "./plivora.ts";
 
 const PERMISSIONS = ["models:read", "models:write", "storage:read", "storage:write", "ui:commands", "ui:contextmenu"];
 

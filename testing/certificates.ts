@@ -1,4 +1,5 @@
 import { createHash, generateKeyPairSync, sign } from "node:crypto";
+import tls from "node:tls";
 
 export type CertificateAuthority = ReturnType<typeof createCertificateAuthority>;
 
@@ -31,6 +32,16 @@ export function createCertificateAuthority() {
     const certificate = der(SEQUENCE, content, ECDSA_WITH_SHA256, signature).toString("base64");
     return `-----BEGIN CERTIFICATE-----\n${certificate.replace(/.{64}/g, "$&\n")}\n-----END CERTIFICATE-----\n`;
   }
+}
+
+/** Has this process trust all that the authority certifies; answers how to end that. */
+export function trustAuthority({ certificate }: CertificateAuthority): () => void {
+  // Node reads NODE_EXTRA_CA_CERTS only when it starts.
+  const { createSecureContext } = tls;
+  tls.createSecureContext = (options) => createSecureContext({ ca: certificate, ...options });
+  return () => {
+    tls.createSecureContext = createSecureContext;
+  };
 }
 
 const BOOLEAN = 0x01;

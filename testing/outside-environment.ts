@@ -1,7 +1,6 @@
 import { chmodSync } from "node:fs";
 import { join } from "node:path";
-import tls from "node:tls";
-import type { CertificateAuthority } from "./certificates.ts";
+import { type CertificateAuthority, trustAuthority } from "./certificates.ts";
 import { setEnvironment } from "./environment.ts";
 import { createTestFolder, putFile } from "./folders.ts";
 import "./outside-route.mjs";
@@ -20,12 +19,10 @@ export function leadOutsideTo(port: number, authority: CertificateAuthority): ()
     NODE_EXTRA_CA_CERTS: putFile(join(createTestFolder(), "authority.pem"), authority.certificate),
     ...(CHROMIUM_PATH && { CHROMIUM_PATH: wrapBrowser(CHROMIUM_PATH, port, authority) }),
   });
-  // Node reads NODE_EXTRA_CA_CERTS only when it starts, so this process has to be told otherwise.
-  const { createSecureContext } = tls;
-  tls.createSecureContext = (options) => createSecureContext({ ca: authority.certificate, ...options });
+  const endTrust = trustAuthority(authority);
   return () => {
     restoreEnvironment();
-    tls.createSecureContext = createSecureContext;
+    endTrust();
   };
 }
 

@@ -6,7 +6,11 @@ import { createRequestLog } from "./request-log.ts";
 interface OtherAnswer {
   status: number;
   body?: string;
+  /** Said to one question only; the next one is answered as before. */
+  once?: boolean;
 }
+
+type Reply = string | Promise<string> | OtherAnswer;
 
 interface Message {
   role: string;
@@ -20,12 +24,13 @@ interface Message {
  *     const model = createScriptedModel();
  *     model.answers("Which colour?", "Red");
  *     model.answers("Which size?", { status: 429 });
+ *     model.answers("Which colour?", { status: 503, once: true }); // and then it is red again
  *     model.answers("Which shape?", new Promise(() => {})); // it thinks for ever
  *     const endpoint = await serve(model.app); // the OpenAI-compatible endpoint ends in "/v1"
  *     outside.host("models.example").use(model.app);
  */
 export function createScriptedModel(names: readonly string[] = ["llama3:latest", "nomic-embed-text:latest"]) {
-  const replies: { words: string; reply: string | Promise<string> | OtherAnswer }[] = [];
+  const replies: { words: string; reply: Reply }[] = [];
   const vectors: { words: string; vector: number[] | OtherAnswer }[] = [];
   const { requests, layers } = createRequestLog();
   const app = express().use(layers);
@@ -68,16 +73,19 @@ export function createScriptedModel(names: readonly string[] = ["llama3:latest",
      * What it says to a question that holds these words; the latest call that fits counts. The question is the last
      * message, together with the system's instructions.
      */
-    answers: (words: string, reply: string | Promise<string> | OtherAnswer) => void replies.push({ words, reply }),
+    answers: (words: string, reply: Reply) => void replies.push({ words, reply }),
     /** The vector of a text that holds these words. Other texts are the closer the more words they share. */
     embeds: (words: string, vector: number[] | OtherAnswer) => void vectors.push({ words, vector }),
   };
 
-  function replyTo(messages: Message[]) {
+  function replyTo(messages: Message[]): Reply {
     const question = messages.filter((message) => message.role === "system" || message === messages.at(-1));
     const text = question.map(({ content }) => content).join("\n");
     const unknown = { status: 500, body: `The test says nothing about this question:\n${text}` };
-    return replies.findLast(({ words }) => text.includes(words))?.reply ?? unknown;
+    const place = replies.findLastIndex(({ words }) => text.includes(words));
+    const reply = replies[place]?.reply ?? unknown;
+    if (typeof reply === "object" && "once" in reply && reply.once) replies.splice(place, 1);
+    return reply;
   }
 
   function vectorOf(text: string) {

@@ -4,7 +4,8 @@ import { type ModelRequest, type ModelRoute, type ModelService, parseAnswer, pos
 
 export interface ChatMessage {
   role: string;
-  content: string;
+  /** A list where it holds more than text. */
+  content: string | readonly unknown[];
 }
 
 /** What a caller wants otherwise than the settings say. */
@@ -17,7 +18,7 @@ interface ModelOptions extends Pick<ModelRoute, "timeoutMs"> {
   provider?: string;
 }
 
-interface ChatOptions extends ModelOptions, ModelRoute {
+export interface ChatOptions extends ModelOptions, ModelRoute {
   maxTokens?: number;
   temperature?: number;
 }
@@ -36,7 +37,7 @@ interface ChatTransport {
 export type CallLLM = (messages: readonly ChatMessage[], options?: ChatOptions) => Promise<string>;
 export type LanguageModel = ReturnType<typeof createLanguageModel>;
 
-const LOCAL_OLLAMA = "http://localhost:11434";
+export const LOCAL_OLLAMA = "http://localhost:11434";
 const OPENAI_DOMAIN = "openai.com";
 
 /**
@@ -58,7 +59,9 @@ export function createLanguageModel(readConfig: () => Settings) {
   async function getEmbedding(text: string, options: ModelOptions = {}): Promise<Float32Array> {
     const settings = readConfig();
     const { embeddingEndpoint, ollamaEndpoint, aiEndpoint, embeddingModel, embeddingApiKey } = settings;
-    const endpoint = clean(options.endpoint || embeddingEndpoint || ollamaEndpoint || aiEndpoint || LOCAL_OLLAMA);
+    const endpoint = cleanEndpoint(
+      options.endpoint || embeddingEndpoint || ollamaEndpoint || aiEndpoint || LOCAL_OLLAMA,
+    );
     const model = options.model || embeddingModel || "nomic-embed-text";
     const isOllama = isOllamaEndpoint(endpoint, settings, explicitProvider(settings, options));
     const apiKey = isOllama ? "" : textOf(options.apiKey || embeddingApiKey);
@@ -78,10 +81,10 @@ export function createLanguageModel(readConfig: () => Settings) {
   function resolveChatTransport(options: ModelOptions = {}): ChatTransport {
     const settings = readConfig();
     const { aiEndpoint, aiModel, aiApiKey, ollamaModel, ollamaApiKey } = settings;
-    const ollamaEndpoint = clean(settings.ollamaEndpoint);
+    const ollamaEndpoint = cleanEndpoint(settings.ollamaEndpoint);
     const provider = explicitProvider(settings, options);
     const isChosen = provider === "ollama"; // then its own settings come first
-    const endpoint = clean(
+    const endpoint = cleanEndpoint(
       options.endpoint || (isChosen && ollamaEndpoint) || aiEndpoint || ollamaEndpoint || LOCAL_OLLAMA,
     );
     const model = textOf(options.model || (isChosen && ollamaModel) || aiModel || ollamaModel || "llama3");
@@ -129,7 +132,7 @@ function explicitProvider({ agentBrainMode, brainMode }: Settings, { provider }:
 /** Without a provider, the address tells. */
 function isOllamaEndpoint(endpoint: string, settings: Settings, provider: unknown): boolean {
   if (provider) return provider === "ollama";
-  if (endpoint && endpoint === clean(settings.ollamaEndpoint)) return true;
+  if (endpoint && endpoint === cleanEndpoint(settings.ollamaEndpoint)) return true;
   if (!URL.canParse(endpoint)) return false;
   const { port, hostname, pathname } = new URL(endpoint);
   if (/^\/v1(\/|$)/.test(pathname)) return false;
@@ -142,10 +145,10 @@ function bearer(apiKey: string): Record<string, string> {
 }
 
 /** An endpoint to which a path can be added. */
-function clean(endpoint: unknown): string {
+export function cleanEndpoint(endpoint: unknown): string {
   return textOf(endpoint).trim().replace(/\/$/, "");
 }
 
-function textOf(value: unknown): string {
+export function textOf(value: unknown): string {
   return typeof value === "string" ? value : "";
 }

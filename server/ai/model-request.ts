@@ -1,5 +1,7 @@
 import { Failure } from "../../common/failure.ts";
 import { RequestTimeout, readBody, sendOnce } from "../core/outbound-request.ts";
+import type { HttpsProxyTransport } from "./transports/https-proxy-connect-transport.ts";
+import { loginAt } from "./transports/proxy-address.ts";
 
 /** Which service is asked; that decides how its failures are worded. */
 export type ModelService = keyof typeof FAILURES;
@@ -17,18 +19,6 @@ export interface ModelRoute {
   /** An HTTP proxy. Services behind HTTPS are reached through its tunnel. */
   proxyUrl?: string;
   httpsProxyTransport?: HttpsProxyTransport;
-}
-
-interface HttpsProxyTransport {
-  /** Answers the text of the target's answer. */
-  postJson(request: {
-    targetUrl: string;
-    proxyUrl: string;
-    headers: Readonly<Record<string, string>>;
-    body: object;
-    timeoutMs: number;
-    maxResponseBytes: number;
-  }): Promise<string>;
 }
 
 type Wording = readonly [code: string | undefined, message: string];
@@ -88,7 +78,7 @@ async function postInTheOpen(request: ModelRequest, service: ModelService, route
         "Content-Type": "application/json",
         "Content-Length": body.length,
         ...request.headers,
-        ...(proxy && { Host: target.host, ...loginOf(proxy) }),
+        ...(proxy && { Host: target.host, ...loginAt(proxy) }),
       },
       body,
       agentFor: () => undefined,
@@ -125,10 +115,4 @@ async function postThroughTunnel(request: ModelRequest, service: ModelService, r
     if (code === "HTTPS_PROXY_TIMEOUT") throw toFailure(FAILURES[service].silent);
     throw proxyFailed();
   }
-}
-
-function loginOf({ username, password }: URL): Record<string, string> {
-  if (!username && !password) return {};
-  const login = `${decodeURIComponent(username)}:${decodeURIComponent(password)}`;
-  return { "Proxy-Authorization": `Basic ${Buffer.from(login).toString("base64")}` };
 }

@@ -1,5 +1,6 @@
 import http, { type Agent, type IncomingMessage, type OutgoingHttpHeaders } from "node:http";
 import https from "node:https";
+import type { Readable } from "node:stream";
 
 /** Some sites send very large headers; the limit only takes effect when it is given with each request. */
 const MAX_RESPONSE_HEADER_BYTES = 65_536;
@@ -45,8 +46,8 @@ export async function sendFollowingRedirects(address: string, request: Following
   throw new Error("Too many redirects");
 }
 
-/** The whole body of a response; one that is larger than `maxBytes` is given up. */
-export async function readBody(response: IncomingMessage, maxBytes = Number.POSITIVE_INFINITY): Promise<Buffer> {
+/** The whole body of a response, or all that comes on a connection; what is larger than `maxBytes` is given up. */
+export async function readBody(response: Readable, maxBytes = Number.POSITIVE_INFINITY): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let bytes = 0;
   for await (const chunk of response) {

@@ -6,3 +6,6 @@ export const DEFAULT_PLUGIN_CATALOG_URL = "https://plugins.plivora.invalid/plugi
 
 /** Hosts in China that are slow or closed to foreign callers: they and their subdomains are reached without the proxy. */
 export const DIRECT_ROUTE_DOMAINS = ["bambulab.cn", "bambulab.com.cn", "makerworld.com.cn"] as const;
+
+/** Shows a product of the marketplace Taobao, whose number follows as `id`. */
+export const TAOBAO_PRODUCT_PAGE = "https://item.taobao.com/item.htm";

@@ -1,4 +1,4 @@
-import { type Check, exactRecord, listOf, text } from "../../../common/exact-record.ts";
+import { type Check, exactRecord, listOf, orNull, text } from "../../../common/exact-record.ts";
 
 /** The text with which a product is offered. */
 export interface SeoListing {
@@ -7,17 +7,10 @@ export interface SeoListing {
   readonly keywords: readonly string[];
 }
 
-const readMembers = exactRecord(
-  { title: text() },
-  { description: orNothing(text()), keywords: orNothing(listOf(text())) },
-);
+const readMembers = exactRecord({ title: text() }, { description: orNull(text()), keywords: orNull(listOf(text())) });
 
 /** A frozen copy of a listing, whose description and keywords may be missing. Anything else is a `RefusedValue`. */
 export const readSeoListing: Check<SeoListing> = (value) => {
   const { title, description, keywords } = readMembers(value);
   return Object.freeze({ title, description: description ?? "", keywords: keywords ?? Object.freeze([]) });
 };
-
-function orNothing<Checked>(check: Check<Checked>): Check<Checked | null> {
-  return (value) => (value === null ? null : check(value));
-}

@@ -1,9 +1,11 @@
-import { exactRecord, oneOf, text, wholeNumber } from "../../../common/exact-record.ts";
+import { type Check, exactRecord, oneOf, orNull, text } from "../../../common/exact-record.ts";
+import { fixedFailures, orFail } from "../../../common/fixed-failures.ts";
+import { type ModelUsage, modelId, modelUsage, providerId } from "../../ai/platform/model-answer.ts";
 import { readSeoListing, type SeoListing } from "./seo-listing.ts";
-import { PROFILE_ID, type SeoRuleProfile, type SeoRules } from "./seo-rules.ts";
+import { PROFILE_ID, type SeoRules } from "./seo-rules.ts";
 
 /** Whoever asks a language model. Its answer is checked here. */
-interface ModelGateway {
+export interface ModelGateway {
   invoke(request: { profileId: "seo"; capability: "ai.chat"; input: object }): Promise<unknown>;
 }
 
@@ -15,29 +17,26 @@ export interface SeoResult {
   readonly listing: SeoListing;
 }
 
-interface ModelUsage {
-  inputTokens?: number;
-  outputTokens?: number;
-  totalTokens?: number;
-}
+/** Who has written a listing, and at what cost. */
+const AUTHORSHIP = { providerId, model: modelId, usage: orNull(modelUsage) };
 
-const PROVIDER_ID = /^[a-z\d][a-z\d._-]{0,95}$/;
-const MODEL_ID = /^[A-Za-z\d][\w.:/-]{0,127}$/;
-const COUNT = wholeNumber(0, Number.MAX_SAFE_INTEGER);
-
-const requestInvalid = () => seoFailure("request_invalid", "SEO processor request is invalid.");
-const askingFailed = () => seoFailure("failed", "SEO processor failed.");
-const outputInvalid = () => seoFailure("output_invalid", "SEO processor output is invalid.");
-
-const readRequest = exactRecord({ profileId: text({ pattern: PROFILE_ID }), source: readSeoListing });
-const readUsage = exactRecord<object, ModelUsage>({}, { inputTokens: COUNT, outputTokens: COUNT, totalTokens: COUNT });
+export const readSeoRequest = exactRecord({ profileId: text({ pattern: PROFILE_ID }), source: readSeoListing });
+export const readSeoResult: Check<SeoResult> = exactRecord({
+  seoProfileId: text({ pattern: PROFILE_ID }),
+  ...AUTHORSHIP,
+  listing: readSeoListing,
+});
 const readAnswer = exactRecord({
   profileId: oneOf("seo"),
   capability: oneOf("ai.chat"),
-  providerId: text({ pattern: PROVIDER_ID }),
-  model: (value) => text({ pattern: MODEL_ID })(typeof value === "string" ? value.trim() : value),
+  ...AUTHORSHIP,
   output: readSeoListing,
-  usage: (value) => (value === null ? null : readUsage(value)),
+});
+
+const failures = fixedFailures("seo_processor", {
+  request_invalid: "SEO processor request is invalid.",
+  failed: "SEO processor failed.",
+  output_invalid: "SEO processor output is invalid.",
 });
 
 /**
@@ -48,34 +47,17 @@ export function createSeoProcessor({ modelGateway, seoRules }: { modelGateway: M
   return Object.freeze({ process });
 
   async function process(request: unknown): Promise<SeoResult> {
-    const { profile, source } = orFail(requestInvalid, () => {
-      const { profileId, source } = readRequest(request);
+    const { profile, source } = orFail(failures.request_invalid, () => {
+      const { profileId, source } = readSeoRequest(request);
       return { profile: seoRules.get(profileId), source };
     });
-    const answer = await ask(profile, source);
-    const { providerId, model, usage, output: listing } = orFail(outputInvalid, () => readAnswer(answer));
-    if (!seoRules.validate(profile.id, listing).valid) throw outputInvalid();
-    return Object.freeze({ seoProfileId: profile.id, providerId, model, usage, listing });
+    const { id: seoProfileId, locale, marketplace } = profile;
+    const input = Object.freeze({ seoProfileId, locale, marketplace, source });
+    const answer = await orFail(failures.failed, () =>
+      modelGateway.invoke(Object.freeze({ profileId: "seo", capability: "ai.chat", input })),
+    );
+    const { providerId, model, usage, output: listing } = orFail(failures.output_invalid, () => readAnswer(answer));
+    if (!seoRules.validate(seoProfileId, listing).valid) throw failures.output_invalid();
+    return Object.freeze({ seoProfileId, providerId, model, usage, listing });
   }
-
-  async function ask({ id, locale, marketplace }: SeoRuleProfile, source: SeoListing): Promise<unknown> {
-    const input = Object.freeze({ seoProfileId: id, locale, marketplace, source });
-    try {
-      return await modelGateway.invoke(Object.freeze({ profileId: "seo", capability: "ai.chat", input }));
-    } catch {
-      throw askingFailed();
-    }
-  }
-}
-
-function orFail<Result>(failure: () => Error, work: () => Result): Result {
-  try {
-    return work();
-  } catch {
-    throw failure();
-  }
-}
-
-function seoFailure(code: string, message: string): Error {
-  return Object.assign(new Error(message), { code: `seo_processor_${code}` });
 }

@@ -1,4 +1,5 @@
 import { createPlainCopier } from "../../../common/plain-copy.ts";
+import { createStructuredOutputValidator } from "../../ai/platform/structured-output.ts";
 import { readSeoListing, type SeoListing } from "./seo-listing.ts";
 
 /** What a marketplace asks of the text of a listing. Lengths are counted in code points. */
@@ -61,7 +62,7 @@ const PROFILES = frozen([
 export const PROFILE_ID = /^[a-z][a-z\d]*(-[a-z\d]+)*$/;
 
 /** What a language model must answer to be taken for a listing at all: the bounds are those of the widest profile. */
-export const SEO_LISTING_SCHEMA = {
+const SEO_LISTING_SCHEMA = {
   type: "object",
   properties: {
     title: { type: "string", ...GENERIC.title },
@@ -80,6 +81,11 @@ export const SEO_LISTING_SCHEMA = {
 const inputInvalid = () => Object.assign(new Error("SEO rules input is invalid."), { code: "seo_rules_input_invalid" });
 const profileUnknown = () =>
   Object.assign(new Error("SEO rules profile is unknown."), { code: "seo_rules_profile_unknown" });
+
+/** Reads the listing in what a language model has answered. */
+export function createSeoStructuredOutputValidator() {
+  return createStructuredOutputValidator({ schema: SEO_LISTING_SCHEMA });
+}
 
 /** Hands out the profiles and holds listings against them. */
 export function createSeoRules() {
