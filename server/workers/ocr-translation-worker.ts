@@ -1,14 +1,11 @@
-import { exactRecord, text } from "../../common/exact-record.ts";
+import { exactRecord } from "../../common/exact-record.ts";
 import {
   createLeaseLoopWorker,
   type LeaseLoopOptions,
   type TaskHandler,
   type WorkerKind,
 } from "./lease-loop-worker.ts";
-
-/** Has no slash, so it can be no path and no address. */
-const identifier = text({ pattern: /^[A-Za-z0-9][A-Za-z0-9._:-]{0,127}$/ });
-const languageTag = text({ pattern: /^[A-Za-z]{2,8}(?:-[A-Za-z0-9]{1,8})*$/ });
+import { REQUEST_MEMBERS } from "./ocr/ocr-request.ts";
 
 const KIND: WorkerKind = {
   workerId: "plivora-ocr-translator",
@@ -18,12 +15,7 @@ const KIND: WorkerKind = {
   failureSubject: "OCR translation Worker",
   taskFailure: "OCR translation task failed.",
   announcesLastStep: true,
-  readPayload: exactRecord({
-    jobId: identifier,
-    sourceAssetId: identifier,
-    sourceLanguage: languageTag,
-    targetLanguage: languageTag,
-  }),
+  readPayload: exactRecord(REQUEST_MEMBERS),
 };
 
 /** Translates the text in pictures. */

@@ -1,14 +1,33 @@
-import type { CapabilityRuntime } from "../tasks/capability-runtime.ts";
+import type { TaskProgress } from "../tasks/batch-task.ts";
 import type { WorkerLease } from "../tasks/task-leases.ts";
-import type { Registration } from "../tasks/worker-registry.ts";
+import type { Heartbeat, Registration } from "../tasks/worker-registry.ts";
+
+/** What a worker asks of the runtime, which answers later where it lies in another process. */
+export interface WorkerRuntime {
+  registerWorker(registration: Registration): unknown;
+  heartbeat(workerId: string): SoonerOrLater<Pick<Heartbeat, "activeTasks">>;
+  leaseTask(workerId: string, terms: { leaseSeconds: number }): SoonerOrLater<WorkerLease | null>;
+  updateProgress: Report;
+  completeTask: Report;
+  failTask: Report;
+  cancelTask: Report;
+}
+
+type SoonerOrLater<Answer> = Answer | Promise<Answer>;
+
+type Report = (
+  workerId: string,
+  taskId: string,
+  report: { leaseToken: string; progress?: TaskProgress; result?: unknown; error?: string },
+) => unknown;
 
 interface TaskLoopOptions<Outcome> {
-  runtime: CapabilityRuntime;
+  runtime: WorkerRuntime;
   registration: Registration & { workerId: string };
   intervalMs: number;
   leaseSeconds: number;
   /** Brings a task to its end, with `fail` to a bad one. */
-  serve: (leased: WorkerLease, fail: (error: string) => void) => Promise<Outcome>;
+  serve: (leased: WorkerLease, fail: (error: string) => Promise<void>) => Promise<Outcome>;
   /** Hears of it when the queue doesn't answer. A task that is held by then returns to it when its lease runs out. */
   onQueueFailure?: (error: Error) => void;
 }
@@ -25,8 +44,6 @@ export function createTaskLoop<Outcome>(options: TaskLoopOptions<Outcome>) {
   /** False when it runs already. */
   function start(): boolean {
     if (timer) return false;
-    if (!isRegistered) runtime.registerWorker(registration);
-    isRegistered = true;
     timer = setInterval(tick, intervalMs).unref();
     void tick();
     return true;
@@ -45,8 +62,11 @@ export function createTaskLoop<Outcome>(options: TaskLoopOptions<Outcome>) {
     if (isTicking) return { skipped: true, reason: "already_running" } as const;
     isTicking = true;
     try {
-      runtime.heartbeat(workerId);
-      const leased = runtime.leaseTask(workerId, { leaseSeconds });
+      // A runtime that can't be reached yet is asked again at the next tick.
+      if (!isRegistered) await runtime.registerWorker(registration);
+      isRegistered = true;
+      await runtime.heartbeat(workerId);
+      const leased = await runtime.leaseTask(workerId, { leaseSeconds });
       return leased ? await serve(leased, (error) => reportFailure(leased, error)) : ({ leased: false } as const);
     } catch (error) {
       onQueueFailure?.(error as Error);
@@ -56,9 +76,9 @@ export function createTaskLoop<Outcome>(options: TaskLoopOptions<Outcome>) {
     }
   }
 
-  function reportFailure({ task, lease }: WorkerLease, error: string): void {
+  async function reportFailure({ task, lease }: WorkerLease, error: string): Promise<void> {
     try {
-      runtime.failTask(workerId, task.taskId, { leaseToken: lease.token, error });
+      await runtime.failTask(workerId, task.taskId, { leaseToken: lease.token, error });
     } catch {
       // The lease ran out meanwhile, and the task has gone back to the queue.
     }

@@ -62,7 +62,7 @@ export function createWatermarkWorker(runtime: CapabilityRuntime, { roots }: { r
     onQueueFailure: ({ message }) => console.warn("[WatermarkWorker] tick failed:", message),
   });
 
-  async function serve({ task: { taskId, payload }, lease }: WorkerLease, fail: (error: string) => void) {
+  async function serve({ task: { taskId, payload }, lease }: WorkerLease, fail: (error: string) => Promise<void>) {
     const proof = { leaseToken: lease.token };
     const renewal = { ...proof, leaseSeconds: LEASE_SECONDS };
     try {
@@ -74,7 +74,7 @@ export function createWatermarkWorker(runtime: CapabilityRuntime, { roots }: { r
       runtime.completeTask(WORKER_ID, taskId, { ...proof, result, progress });
       return { completed: true, taskId };
     } catch (error) {
-      fail((error as Error).message);
+      await fail((error as Error).message);
       return { failed: true, taskId };
     }
   }
