@@ -3,6 +3,8 @@
  * there as a `ChosenFile`.
  */
 
+import type { BrowserShortcut } from "./browser-shortcuts.ts";
+
 export type DesktopAnswer = { ok: true } | { ok: false; error?: string; code?: string };
 
 // ---------- the embedded browser ----------
@@ -36,19 +38,18 @@ interface BrowserPlacement {
   rect: { x: number; y: number; width: number; height: number };
 }
 
-export type BrowserWorkspaceMessage = { windowEpoch: number } & (
+export type BrowserWorkspaceMessage = { windowEpoch: number } & BrowserWorkspaceNews;
+
+export type BrowserWorkspaceNews =
   | BrowserTabState
   | { type: "layout-needed" }
-  | { type: "shortcut"; id: string; action: "new" | "close" | "refresh" | "back" | "fwd" | "address" }
-  | {
-      type: "resource-notice";
-      id: string;
-      generation: number;
-      reason: "RESOURCE_DENIED" | "SITE_VERIFICATION_REQUIRED";
-    }
-);
+  | { type: "shortcut"; id: string; action: BrowserShortcut }
+  | { type: "resource-notice"; id: string; generation: number; reason: ResourceDenial };
 
-interface BrowserTabState {
+/** Why a site's files don't come. */
+export type ResourceDenial = "RESOURCE_DENIED" | "SITE_VERIFICATION_REQUIRED";
+
+export interface BrowserTabState {
   type: "state";
   id: string;
   generation: number;

@@ -1,14 +1,18 @@
 import { fileURLToPath } from "node:url";
+import type { BrowserWorkspaceMessage } from "../common/desktop-records.ts";
 import { builtFolder } from "../server/files/built.ts";
+import { type BrowserWorkspace, createBrowserWorkspace } from "./browser/browser-workspace.ts";
 import type { DesktopContext } from "./desktop-context.ts";
 import { readConfigMain, writeConfigMain } from "./desktop-settings.ts";
-import type { MainWindow, Tray } from "./toolkit/platform.ts";
+import type { MainWindow, TabBrowser, Tray } from "./toolkit/platform.ts";
 import { APP_ORIGIN } from "./web-boundary.ts";
 
 interface MainWindowOptions extends Pick<DesktopContext, "platform" | "mt"> {
   folders: Pick<DesktopContext["folders"], "data">;
   /** Null where there is none: then the program ends with its window. */
   tray: () => Tray | null;
+  /** Null where the window has none. */
+  tabBrowser?: TabBrowser | null;
   /** Whether an import would break off if the program ended now. */
   isImporting: () => Promise<boolean>;
   origin?: string;
@@ -17,10 +21,12 @@ interface MainWindowOptions extends Pick<DesktopContext, "platform" | "mt"> {
 const builtPath = (path: string) => fileURLToPath(new URL(path, builtFolder));
 
 /** The one window of the program. `current` is null before `open` and after the window was closed for good. */
-export function createMainWindow({ platform, folders, mt, tray, isImporting, origin = APP_ORIGIN }: MainWindowOptions) {
+export function createMainWindow(options: MainWindowOptions) {
+  const { platform, folders, mt, tray, tabBrowser, isImporting, origin = APP_ORIGIN } = options;
   let window: MainWindow | null = null;
+  let workspace: BrowserWorkspace | null = null;
   let question = new AbortController();
-  return { current: () => window, open };
+  return { current: () => window, workspace: () => workspace, open };
 
   /** Shows the application's page. The channels of the page must have their handlers by now. */
   async function open(): Promise<void> {
@@ -34,6 +40,9 @@ export function createMainWindow({ platform, folders, mt, tray, isImporting, ori
       origin,
       pageScript: builtPath("desktop/page/desktop-bridge.js"),
     });
+    const { page } = window;
+    const publish = (message: BrowserWorkspaceMessage) => page.send("browser-workspace-state", message);
+    if (tabBrowser) workspace = createBrowserWorkspace({ window, tabBrowser, publish });
     window.onClose(() => {
       const icon = tray();
       if (icon) closeToTray(icon);

@@ -1,3 +1,5 @@
+import { initBrowserTabs, openAddBookmark } from "./browser/browser-view.ts";
+import { initPlatforms } from "./browser/platforms.ts";
 import { ungroupCtxModel } from "./detail/actions/asset-kits.ts";
 import { analyzeCtxModel, initModelActions } from "./detail/actions/model-actions.ts";
 import { exportAssetsToComputer, exportCollection, initExportToComputer } from "./detail/export/export-to-computer.ts";
@@ -164,6 +166,7 @@ runInitStep("initLibraryActions", () => initLibraryActions(app));
 runInitStep("initViewUI", () => initViewUI(app));
 runInitStep("initLibraryFilters", () => initLibraryFilters(app));
 runInitStep("initLibraryFilterChips", () => initLibraryFilterChips(app));
+runInitStep("initBrowserTabs", () => initBrowserTabs(app));
 runInitStep("initSettings", initSettings);
 runInitStep("initFolderView", () => initFolderView(app));
 runInitStep("initFolderRubberBand", initFolderRubberBand);
@@ -182,6 +185,7 @@ window.addEventListener("qv:refresh-library", () => void app.fetchModels());
 runInitStep("initAutoCover", () => initAutoCover(app));
 scheduleAutoCovers(byId("main-content"));
 runInitStep("initPluginBridge", initPluginBridge);
+runInitStep("initPlatforms", () => initPlatforms(app));
 
 reportFailedInitSteps();
 window.fetchModels = app.fetchModels;
@@ -195,7 +199,7 @@ function bindSidebarButtons(): void {
   }
   byId("sb-add-bookmark-btn")?.addEventListener("click", (event) => {
     event.stopPropagation(); // the group around it would fold
-    window.openAddBookmark?.();
+    void openAddBookmark();
   });
 }
 
@@ -203,6 +207,5 @@ declare global {
   interface Window {
     fetchModels?: typeof app.fetchModels;
     _switchToTimeline?: () => void;
-    openAddBookmark?: () => void;
   }
 }

@@ -4,6 +4,7 @@ import { beginSession, waitForIdentity } from "../../server/access/runtime-ident
 import { openManagedFolders } from "../../server/core/managed-folders.ts";
 import { builtFolder } from "../../server/files/built.ts";
 import type { PluginReleaseOptions, startServer } from "../../server/server.ts";
+import { hideTabsUnderDialogs } from "../browser/native-dialogs.ts";
 import type { DesktopContext } from "../desktop-context.ts";
 import { readConfigMain } from "../desktop-settings.ts";
 import { setupExportIPC } from "../exports/export-channels.ts";
@@ -24,7 +25,7 @@ import { setupPluginIPC } from "../plugin-tools.ts";
 import { setupFileDrags } from "../slicers/file-drags.ts";
 import { setupFileMenu } from "../slicers/file-menu.ts";
 import { setupSlicerIPC } from "../slicers/slicers.ts";
-import type { DesktopApp, DesktopPlatform } from "../toolkit/platform.ts";
+import type { DesktopApp, DesktopPlatform, MessageHandler, TabBrowser } from "../toolkit/platform.ts";
 import { createWebBoundary } from "../web-boundary.ts";
 import { admitDesktop } from "./admission.ts";
 import { reportStartupFailure } from "./failure-report.ts";
@@ -57,16 +58,18 @@ const SETUPS: readonly ((context: DesktopContext) => void)[] = [
  * one that isn't needed, since the same program runs already, ends without a word.
  */
 export async function startDesktop({
-  platform,
+  platform: toolkit,
   writeToken,
   port = 3456,
   ...pluginRelease
 }: DesktopLaunch): Promise<void> {
-  const { app } = platform;
+  const { app } = toolkit;
+  const platform = hideTabsUnderDialogs(toolkit, () => mainWindow?.workspace() ?? null);
   const mt = createMessages(app.locale);
   const data = dataFolder(app);
   const encryption = platform.openEncryption(); // found while the first stages run
   let stage: StartupStage = "APP_READY";
+  let mainWindow: ReturnType<typeof createMainWindow> | undefined;
   let server: Awaited<ReturnType<typeof startServer>> | undefined;
   app.on("before-quit", () => void server?.stop());
   try {
@@ -95,11 +98,10 @@ export async function startDesktop({
     const managedFolders = openManagedFolders(readConfigMain(data), data);
 
     stage = "IPC_SETUP";
-    const { mainWindow, startWatching } = setUpMainWindow({
-      data,
-      ...managedFolders,
-      dragTemp: join(app.folders.temp, "plivora-drag"),
-    });
+    const dragTemp = join(app.folders.temp, "plivora-drag");
+    const folders = { data, ...managedFolders, dragTemp };
+    const { window, startWatching } = setUpMainWindow(folders, await platform.openTabBrowser());
+    mainWindow = window;
 
     stage = "SERVER_IMPORT";
     await assertPortFree(port);
@@ -126,22 +128,23 @@ export async function startDesktop({
     startWatching();
 
     stage = "WINDOW";
-    await mainWindow.open();
+    await window.open();
     // Not sooner: a failed start gives the port away before it ends, and the staging may then be another launch's.
     process.on("exit", () => {
       removeLeftoverStaging(app.folders.temp);
       undoUnfinishedExports(data);
     });
-    reentry.honour(mainWindow.current);
+    reentry.honour(window.current);
   }
 
-  function setUpMainWindow(folders: DesktopFolders) {
+  function setUpMainWindow(folders: DesktopFolders, tabBrowser: TabBrowser | null) {
     const origin = `http://127.0.0.1:${port}`;
     const window = createMainWindow({
       platform,
       folders,
       mt,
       tray: () => null,
+      tabBrowser,
       isImporting: async () => server?.isImporting() ?? false,
       origin,
     });
@@ -161,8 +164,12 @@ export async function startDesktop({
     };
     for (const setUp of SETUPS) setUp(context);
     globalThis.__qvGetMainWindow = window.current;
+    if (tabBrowser) {
+      const answer: MessageHandler = (_from, operation, payload) => window.workspace()?.command(operation, payload);
+      messages.onRequest("browser-workspace", answer);
+    }
     globalThis.__qvConfirmPluginRuntime = createPluginConfirmation(context);
-    return { mainWindow: window, startWatching: setupWatchFolderIPC(context) };
+    return { window, startWatching: setupWatchFolderIPC(context) };
   }
 }
 

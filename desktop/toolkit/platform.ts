@@ -20,10 +20,12 @@ export interface DesktopPlatform {
   readonly extensions: BrowserExtensions | null;
   /** Null where there is none. To find out can take a moment, but the user is asked nothing. */
   openEncryption(): Promise<OsEncryption | null>;
+  /** Null where no page of another site can lie over a window. */
+  openTabBrowser(): Promise<TabBrowser | null>;
   /** Channels that are handled by then are open to the window's page. */
   createWindow(options: WindowOptions): Promise<MainWindow>;
-  /** Opens at the mouse. */
-  popupMenu(owner: PageHandle, items: readonly MenuItem[]): void;
+  /** Opens at the mouse; resolves when it has closed again. */
+  popupMenu(owner: PageHandle, items: readonly MenuItem[]): Promise<void>;
 }
 
 /** Takes back what was registered. */
@@ -32,6 +34,11 @@ type Off = () => void;
 interface Size {
   width: number;
   height: number;
+}
+
+export interface Rect extends Size {
+  x: number;
+  y: number;
 }
 
 // ---------- the program ----------
@@ -99,7 +106,17 @@ export interface MainWindow {
   hasWorkInHand(): Promise<boolean>;
   /** Resolves once the server has answered all that the page has sent it to keep, or takes too long. */
   finishSending(): Promise<void>;
-  on(event: "closed", callback: () => void): Off;
+  readonly layout: WindowLayout;
+  /** "document": its page has begun anew, or another one has come. "layout": any value there has changed. */
+  on(event: "closed" | "document" | "layout", callback: () => void): Off;
+}
+
+/** The room for tabs, in the units in which they are placed. */
+export interface WindowLayout extends Size {
+  /** How many units make a pixel of the window's page, which can be zoomed. */
+  zoom: number;
+  /** Neither hidden nor minimised. */
+  isShown: boolean;
 }
 
 /** What a window shows, one after the other, for as long as the window lives. Compared with ===. */
@@ -114,6 +131,84 @@ export interface FrameHandle {
   /** The web's security origin: "null" for a document that is locked in a sandbox, wherever it comes from. */
   readonly origin: string;
   readonly isMain: boolean;
+}
+
+// ---------- pages of other sites ----------
+
+/**
+ * Their logins outlive the program, and they share nothing with the window's own page. They open no further windows.
+ */
+export interface TabBrowser {
+  /** Hidden and empty at first. */
+  openTab(owner: MainWindow, options: TabOptions): TabView;
+  /** Calls back when a tab's download begins. What nobody saves elsewhere lands in the user's own download folder. */
+  onDownload(callback: (download: Download) => void): void;
+}
+
+export interface TabOptions {
+  /** Asked before a page, or a frame in it, goes to an address or is redirected there. */
+  mayOpen(url: string): boolean;
+  /** Keys that no page gets: `onKeys` is told of them. */
+  keys: readonly KeyCombo[];
+  onKeys(combo: KeyCombo): void;
+  onNavigation(navigation: TabNavigation): void;
+  /** The title has changed, or where one can go from here. */
+  onChange(): void;
+  /** Answers to what the shown document itself has asked for. */
+  onResponse(response: TabResponse): void;
+}
+
+/** Other modifiers don't matter. */
+export interface KeyCombo {
+  /** A small letter, or such as "F5" and "ArrowLeft". */
+  key: string;
+  with?: "Control" | "Alt";
+}
+
+export interface TabView {
+  readonly title: string;
+  readonly canGoBack: boolean;
+  readonly canGoForward: boolean;
+  /** A tab that has crashed comes back with it. */
+  load(url: string): void;
+  stop(): void;
+  back(): void;
+  forward(): void;
+  /** Lays it over the window, from the window's corner; null hides it. */
+  place(box: Rect | null): void;
+  /** Without asking the page. */
+  close(): void;
+}
+
+/**
+ * What becomes of a tab's page. Each "started" is followed by one of the others: "kept" says that the old document stays,
+ * since the load was stopped or refused, or brought a download.
+ */
+export interface TabNavigation {
+  type: "started" | "committed" | "moved-within" | "kept" | "failed" | "crashed";
+  /** Where the page goes, or couldn't go; after all others than "started" and "failed" what it shows, if anything. */
+  url: string;
+}
+
+export interface TabResponse {
+  method: string;
+  url: string;
+  status: number;
+  headers: HeaderMap;
+}
+
+export interface Download {
+  readonly url: string;
+  /** As the site wants it: it can be anything. */
+  readonly suggestedName: string;
+  /** Null when it has gone meanwhile. */
+  readonly tab: TabView | null;
+  /** To be called at once. The file appears there whole; one that lies there already is replaced. */
+  saveTo(path: string): void;
+  cancel(): void;
+  /** The total is 0 when the site doesn't tell it. */
+  onProgress(callback: (receivedBytes: number, totalBytes: number) => void): void;
+  onEnd(callback: (end: "completed" | "cancelled" | "interrupted") => void): void;
 }
 
 // ---------- messages from the page ----------

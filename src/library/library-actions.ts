@@ -1,3 +1,4 @@
+import { openSite } from "../browser/site-links.ts";
 import { apiClient } from "../shell/api.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
 import { byId } from "../shell/element.ts";
@@ -51,6 +52,6 @@ async function decideCurrentAsset(decision: InboxDecision): Promise<void> {
 /** False when there is none to open. */
 function openSourcePage(address: string | null | undefined): boolean {
   if (!address || !/^https?:/i.test(address)) return false; // any other kind could run as a script
-  window.open(address, "_blank", "noopener");
+  openSite(address);
   return true;
 }

@@ -1,4 +1,5 @@
 import { hideBrowserViewForDialog } from "../shell/browser-workspace-visibility.ts";
+import { desktopBridge } from "../shell/desktop-bridge.ts";
 import { byId } from "../shell/element.ts";
 import { type TextKey, translate } from "../shell/i18n.ts";
 import { createPageDialog } from "../shell/page-dialog.ts";
@@ -18,6 +19,10 @@ export function initSettingsWindow(): void {
   if (!overlay) return;
   dialog = createPageDialog(overlay);
   byId("sw-close-btn")?.addEventListener("click", closeSettingsWindow);
+  overlay.addEventListener("click", ({ target }) => {
+    // In the desktop's window, what a link opens appears behind this dialog.
+    if (desktopBridge()?.browserWorkspace && (target as Element).closest('a[target="_blank"]')) closeSettingsWindow();
+  });
   overlay.querySelector(".sw-nav")?.addEventListener("click", ({ target }) => {
     const item = (target as Element).closest<HTMLElement>(".sw-nav-item");
     if (item) selectSettingsCategory(item.dataset.cat as SettingsCategory);

@@ -3,6 +3,7 @@ import { errorMessage } from "../shell/display-values.ts";
 import { byId } from "../shell/element.ts";
 import { showToast } from "../shell/toast.ts";
 import { initAssetTypesPanel } from "./asset-types-panel.ts";
+import { initBrowserSites } from "./browser-sites-panel.ts";
 import { initPluginManager } from "./plugins/plugin-manager.ts";
 import { initSettingsWindow, openSettingsWindow } from "./settings-window.ts";
 import { initShortcutSettings } from "./shortcut-settings-panel.ts";
@@ -17,6 +18,7 @@ export function initSettings(): void {
   initSettingsWindow();
   initStoragePane();
   initAssetTypesPanel();
+  initBrowserSites();
   initShortcutSettings();
   initPluginManager();
   byId("settings-btn")?.addEventListener("click", () => {

@@ -6,6 +6,8 @@ import {
 } from "./browser-workspace-visibility.ts";
 import { installDesktopBridge } from "./desktop-bridge-stand-in.ts";
 
+Element.prototype.getAnimations ??= () => []; // the test's document can't animate
+
 const contentBox = new DOMRect(100, 100, 400, 400);
 const boxes = new Map<string, DOMRect>();
 beforeEach(() => {
@@ -41,6 +43,14 @@ for (const { name, markup, box, covers } of overlays) {
     expect(isOverlayCovering(element, contentBox)).toBe(covers);
   });
 }
+
+test("an overlay that is only fading in covers the page already", () => {
+  document.body.innerHTML = "<p id='x' style='opacity: 0'></p>";
+  const overlay = document.querySelector("p")!;
+  boxes.set("x", contentBox);
+  vi.spyOn(overlay, "getAnimations").mockReturnValue([{} as Animation]);
+  expect(isOverlayCovering(overlay, contentBox)).toBe(true);
+});
 
 test("the page is hidden while a dialog is about to open or stands over it", async () => {
   document.body.innerHTML = "<div id='browser-view' class='active'><div id='qb-content'></div></div>";

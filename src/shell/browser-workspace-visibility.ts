@@ -211,7 +211,8 @@ async function hideBrowserView(): Promise<void> {
 function isInvisible(element: Element): boolean {
   if (element.hasAttribute("hidden") || element.getAttribute("aria-hidden") === "true") return true;
   const { display, visibility, opacity } = getComputedStyle(element);
-  return display === "none" || visibility === "hidden" || visibility === "collapse" || Number(opacity || 1) === 0;
+  if (display === "none" || visibility === "hidden" || visibility === "collapse") return true;
+  return Number(opacity || 1) === 0 && element.getAnimations().length === 0; // else it is only fading in
 }
 
 function isOverlay(element: Element): boolean {

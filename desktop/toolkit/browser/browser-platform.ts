@@ -9,8 +9,17 @@ import { findBrowser } from "./find-browser.ts";
 import { takeInstanceLock } from "./instance-lock.ts";
 import { openKeyringEncryption } from "./keyring-encryption.ts";
 import { createPageChannels } from "./page-channels.ts";
+import { createTabBrowser } from "./tabs/tab-browser.ts";
+import { connectToScreen } from "./tabs/x-screen.ts";
 import { createWebSession } from "./web-session.ts";
 import { chooseFromMenu, zenityDialogs } from "./zenity-dialogs.ts";
+
+/** The program's window shows what is on this computer, so its browser can reach nobody else. */
+const OWN_WINDOW_OPTIONS = [
+  "--no-proxy-server",
+  "--host-resolver-rules=MAP * ~NOTFOUND, EXCLUDE 127.0.0.1",
+  "--enable-unsafe-swiftshader", // draws the models where no graphics card does; unsafe for pages that aren't ours
+];
 
 interface BrowserPlatformOptions {
   version: string;
@@ -29,6 +38,8 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
   const locks = new AbortController();
   const channels = createPageChannels();
   const { session, rules } = createWebSession();
+  const screen = connectToScreen();
+  const tabs = screen.then((found) => found && createTabBrowser({ screen: found, userData, rules }));
   let browser: Promise<BrowserProcess> | undefined;
   let isQuitting = false;
   let endAtOnce = () => {};
@@ -43,7 +54,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     folders: { userData, temp: tmpdir() },
     ready: async () => {
       // When another launch uses the profile, that one has a window, so there could be one here too.
-      const started = await startIfProfileIsFree(findBrowser(), profile);
+      const started = await startIfProfileIsFree(findBrowser(), profile, await windowOptions());
       if (started) browser = Promise.resolve(started);
     },
     lock: (folder, data) =>
@@ -63,13 +74,20 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     startDrag: null,
     extensions: null,
     openEncryption: openKeyringEncryption,
-    createWindow: async (window) => openBrowserWindow(await runningBrowser(), window, { rules, channels }),
-    popupMenu: (_owner, items) => void chooseFromMenu(items).catch((error) => console.error(error.message)),
+    openTabBrowser: () => tabs,
+    createWindow: async (window) =>
+      openBrowserWindow(await runningBrowser(), window, { rules, channels, screen: await screen }),
+    popupMenu: (_owner, items) => chooseFromMenu(items).catch((error) => console.error(error.message)),
   };
 
   function runningBrowser(): Promise<BrowserProcess> {
-    browser ??= startBrowser(findBrowser(), profile);
+    browser ??= windowOptions().then((options) => startBrowser(findBrowser(), profile, options));
     return browser;
+  }
+
+  /** On a Wayland desktop the windows are on the X server only when that is asked for, and tabs can lie nowhere else. */
+  async function windowOptions(): Promise<string[]> {
+    return (await screen) ? [...OWN_WINDOW_OPTIONS, "--ozone-platform=x11"] : OWN_WINDOW_OPTIONS;
   }
 
   async function quit(lastWords?: () => Promise<void>): Promise<void> {
@@ -81,7 +99,8 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
       console.error("[Quit] CLEANUP_FAILED"); // nothing keeps the program from ending
     }
     const running = await browser?.catch(() => undefined);
-    await running?.stop();
+    await Promise.all([running?.stop(), (await tabs)?.stop()]);
+    (await screen)?.close();
     if (lastWords) {
       locks.abort();
       await Promise.race([lastWords(), isToEnd]).catch(() => {}); // there is nobody left to tell

@@ -19,14 +19,28 @@ const LONGEST_START_MS = 10_000;
 const RETRY_DELAY_MS = 300;
 const LONGEST_STOP_MS = 3000;
 
+const UNWANTED_FEATURES = [
+  "BackForwardCache", // a page that comes back is a new document, with new rules
+  "Translate",
+  // These ask the browser's maker, each for something else, and tell about the pages' forms.
+  "AutofillServerCommunication",
+  "NetworkTimeServiceQuerying",
+  "OptimizationGuideModelDownloading",
+  "OptimizationHints",
+];
+
 const noBrowser = () => new Error("There is no browser of the Chromium family. CHROMIUM_PATH can name one.");
 const cannotStart = (executable = "") => new Error(`The browser can't be started: ${executable}`);
 
 /** Starts a browser with a profile of its own and without a window. It ends with this process, even when that is killed. */
-export async function startBrowser(executable: string | undefined, profile: string): Promise<BrowserProcess> {
+export async function startBrowser(
+  executable: string | undefined,
+  profile: string,
+  options: readonly string[],
+): Promise<BrowserProcess> {
   const deadline = Date.now() + LONGEST_START_MS;
   for (;;) {
-    const browser = await startIfProfileIsFree(executable, profile);
+    const browser = await startIfProfileIsFree(executable, profile, options);
     if (browser) return browser;
     if (Date.now() > deadline) throw cannotStart(executable);
     await wait(RETRY_DELAY_MS);
@@ -37,26 +51,28 @@ export async function startBrowser(executable: string | undefined, profile: stri
 export async function startIfProfileIsFree(
   executable: string | undefined,
   profile: string,
+  options: readonly string[],
 ): Promise<BrowserProcess | null> {
   if (!executable) throw noBrowser();
   mkdirSync(profile, { recursive: true });
-  const browser = launch(executable, profile, ["--no-startup-window"]);
+  const launch = (...more: string[]) => launchBrowser(executable, profile, [...options, ...more]);
+  const browser = launch("--no-startup-window");
   const closed = new Promise((resolve) => browser.on("close", resolve));
   const devTools = connect(browser);
-  if (await isRunning(devTools)) return run(executable, profile, browser, devTools);
+  if (await isRunning(devTools)) return run(launch, browser, devTools);
   await closed;
   if (browser.exitCode !== 0) throw cannotStart(executable);
   return null;
 }
 
-function run(executable: string, profile: string, browser: ChildProcess, devTools: DevTools): BrowserProcess {
+function run(launch: (...more: string[]) => ChildProcess, browser: ChildProcess, devTools: DevTools): BrowserProcess {
   const ended = hasEnded(browser) ? Promise.resolve() : once(browser, "exit").then(() => {});
   let messenger: ChildProcess | undefined;
   return { devTools, ended, openAppWindow, stop };
 
   /** A further launch with the same profile only hands its wish to the running browser. */
   function openAppWindow(startPage: string, { width, height }: { width: number; height: number }): void {
-    messenger = launch(executable, profile, [`--app=${startPage}`, `--window-size=${width},${height}`]);
+    messenger = launch(`--app=${startPage}`, `--window-size=${width},${height}`);
   }
 
   async function stop(): Promise<void> {
@@ -69,7 +85,7 @@ function run(executable: string, profile: string, browser: ChildProcess, devTool
 }
 
 /** Every launch gets pipes for the DevTools: a browser ends when nobody holds their other ends any more. */
-function launch(executable: string, profile: string, options: string[]): ChildProcess {
+function launchBrowser(executable: string, profile: string, options: readonly string[]): ChildProcess {
   const isRoot = process.getuid?.() === 0; // then the browser's sandbox can't be used
   const browser = spawn(
     executable,
@@ -84,9 +100,8 @@ function launch(executable: string, profile: string, options: string[]): ChildPr
       "--disable-component-update",
       "--disable-sync",
       "--disable-quic",
-      // A page that comes back is a new document, with new rules. Nobody needs to translate a program.
-      "--disable-features=BackForwardCache,Translate",
-      "--enable-unsafe-swiftshader", // draws the models where no graphics card does; unsafe for pages that aren't ours
+      `--disable-features=${UNWANTED_FEATURES.join()}`,
+      "--component-updater=url-source=http://127.0.0.1:9/", // it asks for some parts even when updates are off
       "--password-store=basic",
       ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
       ...options,

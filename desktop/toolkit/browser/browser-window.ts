@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { EventEmitter } from "node:events";
 import type { MainWindow, WindowOptions } from "../platform.ts";
 import { createBrowserPage } from "./browser-page.ts";
@@ -6,15 +7,20 @@ import { type DevToolsSession, tell } from "./devtools.ts";
 import type { PageChannels } from "./page-channels.ts";
 import { followSending } from "./page-sending.ts";
 import { interceptRequests } from "./request-interception.ts";
+import type { XScreen } from "./tabs/x-screen.ts";
 import { type SessionRules, setPermissions } from "./web-session.ts";
 import { createWindowBounds } from "./window-bounds.ts";
 import { askBeforeClosing, hasWorkInHand } from "./window-closing.ts";
+import { followLayout } from "./window-layout.ts";
 
 export interface BrowserWindow extends MainWindow {
   readonly session: DevToolsSession;
+  /** On the X server; missing without one. */
+  readonly screenWindow?: Promise<number>;
 }
 
 const LONGEST_OPENING_MS = 15_000;
+const NO_LAYOUT = { width: 0, height: 0, zoom: 1, isShown: false };
 
 /** "Back" and "View page source" belong to no program. Only texts keep the browser's menu, to copy and paste them. */
 const HIDE_BROWSER_MENU = `addEventListener("contextmenu", (event) => {
@@ -26,11 +32,12 @@ const HIDE_BROWSER_MENU = `addEventListener("contextmenu", (event) => {
 export async function openBrowserWindow(
   browser: BrowserProcess,
   options: WindowOptions,
-  { rules, channels }: { rules: SessionRules; channels: PageChannels },
+  { rules, channels, screen }: { rules: SessionRules; channels: PageChannels; screen: XScreen | null },
 ): Promise<BrowserWindow> {
   const { origin, pageScript: windowScript } = options;
+  const windowClass = randomUUID();
   await setPermissions(browser.devTools.browser, rules);
-  const { sessionId, targetId } = await openAppWindow(browser, options);
+  const { sessionId, targetId } = await openAppWindow(browser, options, windowClass);
   const session = browser.devTools.session(sessionId);
   const events = new EventEmitter();
   let mayClose = () => true;
@@ -44,6 +51,10 @@ export async function openBrowserWindow(
   await interceptRequests({ session, page, origin, rules, channels });
   await askBeforeClosing(session, targetId, () => mayClose());
   await session.send("Page.addScriptToEvaluateOnNewDocument", { source: HIDE_BROWSER_MENU, worldName: "desktop" });
+  const layout = screen && followLayout({ session, screen, windowClass, onChange: () => events.emit("layout") });
+  session.on("Page.frameNavigated", ({ frame }) => {
+    if (!frame.parentId) events.emit("document");
+  });
   const bounds = await createWindowBounds(browser.devTools.browser, session, targetId, options);
   await session.send("Runtime.runIfWaitingForDebugger");
 
@@ -61,6 +72,10 @@ export async function openBrowserWindow(
     },
     hasWorkInHand: () => hasWorkInHand(session),
     finishSending: followSending(session),
+    get layout() {
+      return layout?.current() ?? NO_LAYOUT;
+    },
+    screenWindow: layout?.screenWindow,
     on: (event, callback) => {
       events.on(event, callback);
       return () => events.off(event, callback);
@@ -86,7 +101,11 @@ export async function openBrowserWindow(
  * The window opens with an empty page, since its first one would be asked for before any rule holds. Every further
  * window, whoever wants it, is closed at once.
  */
-async function openAppWindow({ devTools, openAppWindow: open }: BrowserProcess, options: WindowOptions) {
+async function openAppWindow(
+  { devTools, openAppWindow: open }: BrowserProcess,
+  options: WindowOptions,
+  windowClass: string,
+) {
   const { browser, session } = devTools;
   const opened = new Promise<{ sessionId: string; targetId: string }>((resolve, reject) => {
     const timer = setTimeout(() => reject(new Error("The browser opens no window.")), LONGEST_OPENING_MS);
@@ -103,6 +122,7 @@ async function openAppWindow({ devTools, openAppWindow: open }: BrowserProcess, 
     });
   });
   await browser.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
-  open(`data:text/html,<title>${encodeURIComponent(options.title)}</title>`, options);
+  // The address of its first page becomes a part of the window's class.
+  open(`data:text/html,<title>${encodeURIComponent(options.title)}</title><!--${windowClass}-->`, options);
   return opened;
 }

@@ -117,7 +117,8 @@ export function createRecordedPlatform() {
     },
     openEncryption: async () => null,
     createWindow: async (options) => createWindow(options),
-    popupMenu: (_owner, items) => void record.menus.push(items),
+    openTabBrowser: async () => null,
+    popupMenu: async (_owner, items) => void record.menus.push(items),
   };
   return { platform, record, answers, page, show, call, closeWindow };
 
@@ -153,6 +154,7 @@ export function createRecordedPlatform() {
       },
       hasWorkInHand: async () => answers.hasWorkInHand(),
       finishSending: () => answers.finishSending(),
+      layout: { width: 1440, height: 900, zoom: 1, isShown: true },
       on: listen,
     };
   }

@@ -1,4 +1,4 @@
-import { openBookmark } from "../../browser/browser-tabs.ts";
+import { openSite } from "../../browser/site-links.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { managedFolder } from "../../shell/asset-addresses.ts";
@@ -36,7 +36,7 @@ export function renderDetailHeader({ name, sourceUrl }: Asset): void {
     title.title = name;
     title.dir = "auto";
   }
-  setHidden("open-source-btn", !sourceUrl);
+  setHidden("open-source-btn", !sourceUrl || !isOfferedHere("browserWorkspace"));
 }
 
 /** Offers what can be done with the files of an asset that are here. */
@@ -62,7 +62,7 @@ function renderExportButton(canExport: boolean): void {
 
 function openSource(): void {
   const address = shownAsset()?.sourceUrl;
-  if (address) openBookmark(address);
+  if (address) openSite(address);
 }
 
 /** The server shows the folder in the system's file manager. */

@@ -23,11 +23,11 @@ const app = createAppContext(libraryStore, { ...standBy, fetchModels });
 beforeEach(() => {
   vi.clearAllMocks();
   vi.stubGlobal("fetch", ask);
-  document.body.innerHTML = `<nav id="sidebar" class="dragging-card"><input id="sb-filter-input">
+  document.body.innerHTML = `<nav id="sidebar" class="dragging-card"><input id="sb-filter-input"><div id="sb-library-panel">
     <button class="sb-item" data-key="all"><i class="count"></i></button>
     <button class="sb-item" data-key="trash"><i class="count"></i></button>
     <div id="sidebar-projects-list"></div><div id="sidebar-smart-list"></div>
-    <div id="sb-tags-group"><div id="sidebar-tags-list"></div></div><div id="sidebar-colors"></div></nav>`;
+    <div id="sb-tags-group"><div id="sidebar-tags-list"></div></div><div id="sidebar-colors"></div></div></nav>`;
   app.setCollections(COLLECTIONS);
   app.setActiveView({ type: "all", id: null });
   libraryStore.clearSelection();

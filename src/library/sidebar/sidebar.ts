@@ -82,7 +82,7 @@ export function setScope(scope: LibraryScope): void {
 /** Marks the row that stands for the present scope. */
 function highlightActiveItem(): void {
   const key = keyOfScope(app.getActiveView());
-  for (const row of document.querySelectorAll<HTMLElement>("#sidebar [data-key]")) {
+  for (const row of document.querySelectorAll<HTMLElement>("#sb-library-panel [data-key]")) {
     const isActive = row.dataset.key === key;
     row.classList.toggle("active", isActive);
     if (isActive) row.setAttribute("aria-current", "true");

@@ -1,3 +1,5 @@
+import { showLibrarySidebar } from "../../browser/browser-sidebar.ts";
+import { btEnsureInit } from "../../browser/browser-tabs.ts";
 import { type AppContext, standBy, type ViewName } from "../../shell/app-context.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { byId, setHidden } from "../../shell/element.ts";
@@ -45,6 +47,9 @@ export function switchView(view: ViewName): void {
   const isBrowser = view === "__browser__";
   if (!isBrowser) hideNativeBrowserView();
   byId("app-body")?.classList.toggle("browser-workspace", isBrowser);
+  byId("browser-view")?.classList.toggle("active", isBrowser);
+  if (isBrowser) void btEnsureInit();
+  else showLibrarySidebar();
   if (app.getFolderViewAssetId()) app.leaveFolderView();
   if (!isLibrary) app.closeRightPanel();
   setHidden("add-btn", !isLibrary);
