@@ -145,7 +145,8 @@ describe("a server by itself", () => {
 
   test("answers 1,000 reads at once while events stream", async () => {
     const { address } = plivora;
-    const { body } = await fetch(`${address}/api/events/stream`);
+    // Read from at once: a body that nobody holds is closed as soon as its response is cleared away.
+    const events = (await fetch(`${address}/api/events/stream`)).body!.pipeThrough(new TextDecoderStream());
     const paths = ["/api/models", "/api/stats", "/api/events", "/api/settings", "/"];
     const reads = Array.from({ length: 1000 }, async (_, number) => {
       const response = await fetch(address + paths[number % paths.length]);
@@ -156,7 +157,7 @@ describe("a server by itself", () => {
     for (const name of names) await askJson(`${address}/api/models`, { name });
     expect(new Set(await Promise.all(reads))).toEqual(new Set([200]));
     let heard = "";
-    for await (const text of body!.pipeThrough(new TextDecoderStream())) {
+    for await (const text of events) {
       heard += text;
       if (heard.includes(names.at(-1)!)) break;
     }

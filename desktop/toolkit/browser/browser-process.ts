@@ -102,6 +102,7 @@ function launchBrowser(executable: string, profile: string, options: readonly st
       "--disable-quic",
       `--disable-features=${UNWANTED_FEATURES.join()}`,
       "--component-updater=url-source=http://127.0.0.1:9/", // it asks for some parts even when updates are off
+      "--gaia-url=http://127.0.0.1:9/", // where it asks again and again who has signed in to it
       "--password-store=basic",
       ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
       ...options,

@@ -53,6 +53,11 @@ export async function renderInstalledPlugins(): Promise<void> {
   }
 }
 
+/** Shows anew how the plug-ins are, as far as the page knows it. */
+export function redrawInstalledPlugins(): void {
+  if (listed.length > 0) showCards(byId("rp-list"), listed);
+}
+
 function show(plugins: readonly ListedPlugin[], message: string): void {
   listed = plugins;
   showCards(byId("rp-list"), plugins);

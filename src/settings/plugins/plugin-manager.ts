@@ -5,7 +5,7 @@ import { disableDuring } from "../../shell/page-dialog.ts";
 import { createTabs } from "../../shell/tabs.ts";
 import { onCategorySelected, openSettingsWindow } from "../settings-window.ts";
 import { bindExtensions, renderExtensionList } from "./extensions-pane.ts";
-import { bindInstalledPlugins, renderInstalledPlugins } from "./installed-plugins.ts";
+import { bindInstalledPlugins, redrawInstalledPlugins, renderInstalledPlugins } from "./installed-plugins.ts";
 import { bindOfferedPlugins, renderRemoteCatalog } from "./offered-plugins.ts";
 import { renderPluginPermissions } from "./permissions-pane.ts";
 import { pluginCategoryKeys } from "./plugin-card.ts";
@@ -70,6 +70,8 @@ function bindPluginCenter(): void {
   document.addEventListener("qv:plugin-state-sync", () => {
     if (selectedTab === "rp") void renderInstalledPlugins();
   });
+  // Plug-ins that were still starting when they were listed have started, or not, by now.
+  document.addEventListener("qv:ui-updated", redrawInstalledPlugins);
 }
 
 async function renderPluginCatalog(): Promise<void> {
