@@ -8,4 +8,17 @@ export function oneAtATime() {
   };
 }
 
+/** The same for tasks that wait only for earlier ones of their key. */
+export function oneAtATimeByKey() {
+  const lastOf = new Map<string, Promise<void>>();
+  return function inTurn<Result>(key: string, task: () => Promise<Result>): Promise<Result> {
+    const result = (lastOf.get(key) ?? Promise.resolve()).then(task);
+    const last = result.then(forget, forget).then(() => {
+      if (lastOf.get(key) === last) lastOf.delete(key);
+    });
+    lastOf.set(key, last);
+    return result;
+  };
+}
+
 function forget(): void {}

@@ -45,6 +45,7 @@ import { registerClassifyFoldersRoute } from "./imports/classify-folders.ts";
 import { registerImportJobRoutes } from "./imports/import-jobs.ts";
 import { registerImportRunRoutes } from "./imports/import-runs.ts";
 import { registerMixedImportRoutes } from "./imports/mixed-import.ts";
+import { registerRemoteAssetRoutes } from "./imports/remote-asset.ts";
 import { registerScanAndImportRoute } from "./imports/scan-and-import.ts";
 import { registerScanPreviewRoute } from "./imports/scan-preview.ts";
 import { registerListingTextRoutes } from "./listings/listing-texts.ts";
@@ -90,6 +91,7 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerModelRoutes,
   registerModelFileRoutes,
   registerAssetImportRoutes,
+  registerRemoteAssetRoutes,
   registerStlAnalysisRoutes,
   // products
   registerProductReadinessRoutes,
