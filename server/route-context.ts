@@ -7,8 +7,10 @@ import type { SchedulePreview } from "./assets/asset-pipeline.ts";
 import type { AssetServices } from "./assets/asset-services.ts";
 import type { RecordPluginAssetWrite } from "./assets/asset-write-audit.ts";
 import type { AssetTypesService } from "./assets/types/asset-types-service.ts";
+import type { AgentMemorySystem } from "./assistant/memory/memory-system.ts";
 import type { PolicyEngine } from "./assistant/policy-engine.ts";
-import type { AssistantMemory } from "./assistant/requests/episodes.ts";
+import type { AssetVectors } from "./assistant/search/asset-vectors.ts";
+import type { EmbeddingQueue } from "./assistant/search/embedding-queue.ts";
 import type { ToolGateway } from "./assistant/tool-gateway.ts";
 import type { BuiltinTools } from "./assistant/tools/builtin-tools.ts";
 import type { WorkflowEngine } from "./assistant/workflow/workflow-engine.ts";
@@ -105,6 +107,7 @@ export interface AssistantServices {
   toolGateway: ToolGateway;
   languageModel: LanguageModel;
   workflowEngine: WorkflowEngine;
-  /** Without it, the assistant remembers nothing. */
-  memorySystem?: AssistantMemory;
+  memorySystem: AgentMemorySystem;
+  assetVectors: AssetVectors;
+  embeddingQueue: EmbeddingQueue;
 }

@@ -7,7 +7,7 @@ import { createDesktopReadAuth, type DesktopBrowserSessions } from "./access/des
 import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
 import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
 import { createWorkerCredentialService } from "./access/worker-credential-service.ts";
-import { createLanguageModel } from "./ai/llm.ts";
+import { createLanguageModel, textOf } from "./ai/llm.ts";
 import { createPreviewScheduler, showStatus } from "./assets/asset-pipeline.ts";
 import { createAssetServices } from "./assets/asset-services.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
@@ -17,13 +17,17 @@ import { initReanchorEngine } from "./assets/sources/reanchor-engine.ts";
 import { finishPurges } from "./assets/trash/asset-purge.ts";
 import { createAssetTypesService } from "./assets/types/asset-types-service.ts";
 import { removeUnfinishedAssets } from "./assets/unfinished-assets.ts";
+import { AgentMemorySystem } from "./assistant/memory/memory-system.ts";
 import { PolicyEngine } from "./assistant/policy-engine.ts";
+import { initProactiveAgent } from "./assistant/proactive/proactive-agent.ts";
+import { createAssetVectors } from "./assistant/search/asset-vectors.ts";
+import { createEmbeddingQueue } from "./assistant/search/embedding-queue.ts";
 import { createToolGateway } from "./assistant/tool-gateway.ts";
 import { createBuiltinTools } from "./assistant/tools/builtin-tools.ts";
 import type { GetMainWindow } from "./assistant/window-tools.ts";
 import { WorkflowEngine } from "./assistant/workflow/workflow-engine.ts";
 import { createBackups } from "./core/backups.ts";
-import { createConfigStore } from "./core/config.ts";
+import { createConfigStore, type Settings } from "./core/config.ts";
 import { claimDataFolder } from "./core/data-folder-claim.ts";
 import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
 import { createLogs } from "./core/logs.ts";
@@ -136,8 +140,10 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
   },
   Backup: startDailyBackup,
   LibraryRepairs: scheduleLibraryRepairs,
+  ProactiveAgent: initProactiveAgent,
   JobProcessor: startOwnJobs,
   WatermarkWorker: startWatermarkWorker,
+  AssetVectors: completeAssetVectors,
   ReanchorEngine: initReanchorEngine,
 };
 
@@ -275,13 +281,28 @@ function createAssistantServices(shared: Omit<RouteContext, keyof AssistantServi
   const getMainWindow = () => globalThis.__qvGetMainWindow?.() ?? null;
   const toolGateway = createToolGateway({ ...shared, BUILTIN_TOOLS, policyEngine, getMainWindow });
   const { executeAgentTool } = toolGateway;
+  const languageModel = createLanguageModel(shared.readConfig);
+  const assetVectors = createAssetVectors(shared.db); // first: the memory's index needs the same extension
   return {
     BUILTIN_TOOLS,
     policyEngine,
     toolGateway,
-    languageModel: createLanguageModel(shared.readConfig),
+    languageModel,
     workflowEngine: new WorkflowEngine({ ...shared, builtinTools: BUILTIN_TOOLS, policyEngine, executeAgentTool }),
+    assetVectors,
+    embeddingQueue: createEmbeddingQueue({ ...shared, languageModel, assetVectors }),
+    memorySystem: new AgentMemorySystem({
+      db: shared.db,
+      getEmbedding: languageModel.getEmbedding,
+      embCfgFn: () => memoryModel(shared.readConfig()),
+    }),
   };
+}
+
+/** Memories only get vectors from the user's own Ollama server. */
+function memoryModel({ ollamaEndpoint, embeddingModel }: Settings) {
+  const modelUrl = textOf(ollamaEndpoint);
+  return modelUrl ? { modelUrl, modelName: textOf(embeddingModel) || "nomic-embed-text" } : undefined;
 }
 
 function createPluginServices(
@@ -374,7 +395,8 @@ function endInterruptedImports({ db, importRunStore, appLog }: RouteContext): vo
 }
 
 /** The queue lies below those who know what an analysis is, so it gets from here what to do. */
-function startOwnJobs({ db, DIRS, emitEvent, plugins }: RouteContext): () => void {
+function startOwnJobs(ctx: RouteContext): () => void {
+  const { db, DIRS, emitEvent, plugins, memorySystem, languageModel } = ctx;
   return startJobProcessor({
     db,
     emitEvent,
@@ -384,7 +406,16 @@ function startOwnJobs({ db, DIRS, emitEvent, plugins }: RouteContext): () => voi
       return analyzeAndStore({ ...file, db, modelId, isMainFile: () => isMainFile({ db, DIRS, modelId, ...file }) });
     },
     setAnalysisStatus: (file, status) => showStatus("analysis_status", { db, DIRS, ...file }, status),
+    memorySystem,
+    loadCallLLM: async () => languageModel.callLLM,
   }).stop;
+}
+
+function completeAssetVectors({ assetVectors, appLog }: RouteContext): () => void {
+  assetVectors
+    .completeTable()
+    .catch(({ message }: Error) => appLog("warn", `Search by meaning is incomplete: ${message}`));
+  return () => {};
 }
 
 function startWatermarkWorker({ capabilityRuntime, DATA_DIR, DIRS }: RouteContext): () => void {

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
 import { loggedJson } from "../core/logged-value.ts";
+import { tryParse } from "../db/asset-record.ts";
 
 /** A write that the server performed for a caller; only those for plug-ins are recorded. */
 export interface PluginAssetWrite {
@@ -16,6 +17,22 @@ export interface PluginAssetWrite {
   error?: unknown;
   /** Epoch milliseconds. */
   startedAt?: number;
+}
+
+interface AssetWriteRow {
+  id: string;
+  plugin_id: string;
+  operation: string;
+  resource: string;
+  resource_id: string | null;
+  status: string;
+  actor_id: string;
+  started_at: number;
+  finished_at: number;
+  before_json: string | null;
+  after_json: string | null;
+  metadata_json: string | null;
+  error_message: string | null;
 }
 
 /** Answers the id of the new audit row, or null when none was written. Never throws. */
@@ -58,4 +75,35 @@ export function createPluginAssetAudit(db: Database): RecordPluginAssetWrite {
       return null;
     }
   };
+}
+
+/** The latest writes first; an empty text stands for any. */
+export function listPluginAssetWrites(
+  db: Database,
+  wanted: Record<"pluginId" | "operation" | "resource" | "resourceId" | "status", string> & { limit: number },
+) {
+  return db
+    .prepare<object, AssetWriteRow>(`
+      SELECT * FROM plugin_asset_audit
+      WHERE :pluginId IN ('', plugin_id) AND :operation IN ('', operation) AND :resource IN ('', resource)
+        AND :resourceId IN ('', resource_id) AND :status IN ('', status)
+      ORDER BY finished_at DESC, rowid DESC
+      LIMIT :limit
+    `)
+    .all(wanted)
+    .map((row) => ({
+      id: row.id,
+      pluginId: row.plugin_id,
+      operation: row.operation,
+      resource: row.resource,
+      resourceId: row.resource_id,
+      status: row.status,
+      actorId: row.actor_id,
+      startedAt: row.started_at,
+      finishedAt: row.finished_at,
+      before: tryParse<unknown>(row.before_json, null),
+      after: tryParse<unknown>(row.after_json, null),
+      metadata: tryParse<unknown>(row.metadata_json, null),
+      error: row.error_message,
+    }));
 }

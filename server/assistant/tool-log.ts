@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
 import { loggedJson } from "../core/logged-value.ts";
+import { tryParse } from "../db/asset-record.ts";
 import type { PolicyEngine } from "./policy-engine.ts";
 
 export interface ToolCall {
@@ -23,8 +24,26 @@ interface ToolEnd {
   error?: string;
 }
 
+interface ToolLogRow {
+  id: string;
+  call_id: string | null;
+  plugin_id: string | null;
+  tool_name: string;
+  actor_type: string;
+  actor_id: string;
+  risk_level: string | null;
+  status: string;
+  started_at: number;
+  finished_at: number | null;
+  duration_ms: number | null;
+  args_json: string | null;
+  result_json: string | null;
+  error_message: string | null;
+}
+
 export type ToolLog = ReturnType<typeof createToolLog>;
 
+export const TOOL_LOG_STATES = ["started", "succeeded", "failed", "blocked"];
 const JSON_LIMITS = { maxBytes: 12_000, previewLength: 11_500 };
 const MAX_ERROR_LENGTH = 2_000;
 
@@ -89,4 +108,36 @@ function warnOfFailure(step: "start" | "finish", write: () => unknown): void {
   } catch (error) {
     console.warn(`[tool-log] ${step} failed:`, (error as Error).message);
   }
+}
+
+/** The newest calls first; an empty text stands for any. `since` is in epoch milliseconds. */
+export function listToolLogs(
+  db: Database,
+  wanted: { pluginId: string; toolName: string; status: string; since: number; limit: number },
+) {
+  return db
+    .prepare<object, ToolLogRow>(`
+      SELECT * FROM agent_tool_logs
+      WHERE :pluginId IN ('', plugin_id) AND :toolName IN ('', tool_name) AND :status IN ('', status)
+        AND started_at >= :since
+      ORDER BY started_at DESC, rowid DESC
+      LIMIT :limit
+    `)
+    .all(wanted)
+    .map((row) => ({
+      id: row.id,
+      callId: row.call_id,
+      pluginId: row.plugin_id,
+      toolName: row.tool_name,
+      actorType: row.actor_type,
+      actorId: row.actor_id,
+      riskLevel: row.risk_level,
+      status: row.status,
+      startedAt: row.started_at,
+      finishedAt: row.finished_at,
+      durationMs: row.duration_ms,
+      args: tryParse<unknown>(row.args_json, null),
+      result: tryParse<unknown>(row.result_json, null),
+      error: row.error_message,
+    }));
 }

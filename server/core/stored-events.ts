@@ -44,6 +44,22 @@ export function listEvents(db: Database, wanted: { since?: string; type?: string
     .map(toPublicAssetEvent);
 }
 
+/** The newest stored events of some families, such as "model", as they are stored. */
+export function listFamilies(
+  db: Database,
+  families: readonly string[],
+  limit: number,
+): (StoredEvent & { id: number })[] {
+  return db
+    .prepare<[string, number], StoredEvent & { id: number }>(`
+      SELECT * FROM events
+      WHERE substr(type, 1, instr(type, '.') - 1) IN (SELECT value FROM json_each(?))
+      ORDER BY ts DESC, id DESC
+      LIMIT ?
+    `)
+    .all(JSON.stringify(families), limit);
+}
+
 /** What a returning listener missed first: the oldest stored events after the last one that it saw. */
 export function eventsAfter(db: Database, lastEventId: string) {
   return db

@@ -39,8 +39,14 @@ test("no plug-in changes plug-ins, settings or the library's upkeep", () => {
     const [method = "", path = ""] = request.split(" ");
     return isClosedToPlugins({ method, path });
   };
-  const changes = ["DELETE /api/plugins/a", "POST /api/settings", "POST /api/config/proxy", "POST /api/admin/dedup"];
-  expect(changes.map(closed)).toEqual([true, true, true, true]);
+  const changes = [
+    "DELETE /api/plugins/a",
+    "POST /api/settings",
+    "POST /api/config/proxy",
+    "POST /api/admin/dedup",
+    "POST /api/embed/config",
+  ];
+  expect(changes.map(closed)).toEqual([true, true, true, true, true]);
   expect(["GET /api/plugins", "GET /api/settings", "POST /api/plugins-other"].map(closed)).toEqual([
     false,
     false,

@@ -20,8 +20,11 @@ const PERMISSIONS: readonly [paths: RegExp, read: string, change?: string, remov
   [/^\/api\/events(\/|$)/, "events:subscribe", "events:emit"],
 ];
 
-/** What plug-ins may look at but never change, whatever their permissions: themselves, the settings, the library's upkeep. */
-const CLOSED_TO_CHANGES = /^\/api\/(plugins|settings|config|admin)(\/|$)/;
+/**
+ * What plug-ins may look at but never change, whatever their permissions: themselves, the settings, the library's upkeep,
+ * and where the user's key for embeddings is sent.
+ */
+const CLOSED_TO_CHANGES = /^\/api\/(plugins|settings|config|admin|embed\/config)(\/|$)/;
 
 const DELETING_ACTIONS: readonly unknown[] = ["delete", "purge"];
 

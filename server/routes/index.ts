@@ -24,13 +24,19 @@ import { registerOpenFileRoutes } from "./assets/open-files.ts";
 import { registerPrintLogRoutes } from "./assets/print-log.ts";
 import { registerSourceReferenceRoutes } from "./assets/source-references.ts";
 import { registerTrashRoutes } from "./assets/trash.ts";
+import { registerAgentActivityRoutes } from "./assistant/agent-activity.ts";
+import { registerAgentContextRoutes } from "./assistant/agent-context.ts";
 import { registerAgentMemoryRoutes } from "./assistant/agent-memory.ts";
 import { registerAgentToolRoutes } from "./assistant/agent-tools.ts";
 import { registerAgentUndoRoute } from "./assistant/agent-undo.ts";
 import { registerAiSettingsRoutes } from "./assistant/ai-settings.ts";
 import { registerChatRoute } from "./assistant/chat.ts";
+import { registerEmbeddingRoutes } from "./assistant/embeddings.ts";
 import { registerMcpRoutes } from "./assistant/mcp.ts";
+import { registerMemoryRoutes } from "./assistant/memories.ts";
 import { registerPolicyRoutes } from "./assistant/policy.ts";
+import { registerSearchRoutes } from "./assistant/search.ts";
+import { registerSuggestionRoutes } from "./assistant/suggestions.ts";
 import { registerWorkflowRoutes } from "./assistant/workflows.ts";
 import { registerAppInfoRoute } from "./core/app-info.ts";
 import { registerAuditLogRoutes } from "./core/audit-log.ts";
@@ -160,8 +166,14 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerAgentUndoRoute,
   registerAgentMemoryRoutes,
   registerAgentToolRoutes,
+  registerAgentContextRoutes,
+  registerSearchRoutes,
+  registerEmbeddingRoutes,
+  registerSuggestionRoutes,
+  registerAgentActivityRoutes,
   registerWorkflowRoutes,
   registerPolicyRoutes,
+  registerMemoryRoutes,
   registerChatRoute,
 ];
 

@@ -5,6 +5,7 @@ interface NewJob {
   type: string;
   /** The asset that it is about. */
   modelId?: string;
+  priority?: number;
   payload: unknown;
   /** Whoever does the work itself adds the job as running, so that nobody else takes it. */
   status?: "pending" | "running";
@@ -20,13 +21,16 @@ export interface JobEnd {
 }
 
 /** Puts a job into the queue and answers its id. */
-export function addJob(db: Database, { type, modelId, payload, status = "pending", progress }: NewJob): number {
+export function addJob(
+  db: Database,
+  { type, modelId, priority = 0, payload, status = "pending", progress }: NewJob,
+): number {
   const { lastInsertRowid } = db
     .prepare(`
-      INSERT INTO job_queue (type, modelId, status, payload, progress)
-      VALUES (?, ?, ?, ?, ?)
+      INSERT INTO job_queue (type, modelId, priority, status, payload, progress)
+      VALUES (?, ?, ?, ?, ?, ?)
     `)
-    .run(type, modelId, status, JSON.stringify(payload), JSON.stringify(progress));
+    .run(type, modelId, priority, status, JSON.stringify(payload), JSON.stringify(progress));
   return Number(lastInsertRowid);
 }
 
@@ -66,6 +70,55 @@ export function cancelPendingJobs(db: Database, modelId: string): void {
     WHERE status = 'pending'
       AND @modelId IN (modelId, CASE WHEN json_valid(payload) THEN json_extract(payload, '$.modelId') END)
   `).run({ modelId });
+}
+
+/** Takes waiting jobs out of the queue: those of that type, or only those that name the asset. */
+export function removePendingJobs(db: Database, type: string, modelId: string | null = null): void {
+  db.prepare(`
+    DELETE FROM job_queue
+    WHERE type = @type AND status = 'pending'
+      AND (@modelId IS NULL OR @modelId = CASE WHEN json_valid(payload) THEN json_extract(payload, '$.modelId') END)
+  `).run({ type, modelId });
+}
+
+/** The next job of a type that its own module works off: the most urgent, and of these the oldest. It counts as begun. */
+export function takeOldestJob(
+  db: Database,
+  type: string,
+  status: "processing" | "running" = "processing",
+): JobRow | undefined {
+  return db
+    .prepare<[string, string], JobRow>(`
+      UPDATE job_queue SET status = ?, startedAt = datetime('now')
+      WHERE id = (
+        SELECT id FROM job_queue
+        WHERE type = ? AND status = 'pending'
+        ORDER BY priority DESC, createdAt, id
+        LIMIT 1
+      )
+      RETURNING *
+    `)
+    .get(status, type);
+}
+
+/** Lets the jobs begin anew that somebody took and never ended. */
+export function returnBegunJobs(db: Database, type: string): void {
+  db.prepare("UPDATE job_queue SET status = 'pending' WHERE type = ? AND status IN ('processing', 'running')").run(
+    type,
+  );
+}
+
+export function countPendingJobs(db: Database, type: string): number {
+  return db
+    .prepare<[string], number>("SELECT COUNT(*) FROM job_queue WHERE type = ? AND status = 'pending'")
+    .pluck()
+    .get(type)!;
+}
+
+/** Whether a job of that type waits or runs. */
+export function hasOpenJob(db: Database, type: string): boolean {
+  const open = db.prepare("SELECT 1 FROM job_queue WHERE type = ? AND status IN ('pending', 'running') LIMIT 1");
+  return open.get(type) !== undefined;
 }
 
 /** The ids of the assets for which a job of that type waits or runs. */

@@ -34,7 +34,7 @@ interface AnalyzedFile {
   modelId?: string;
 }
 
-type CallLLM = (
+export type CallLLM = (
   messages: readonly { role: string; content: string }[],
   options?: { temperature?: number; maxTokens?: number },
 ) => Promise<string>;

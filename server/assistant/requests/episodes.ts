@@ -1,19 +1,10 @@
-/** What the assistant remembers of the user. */
-export interface AssistantMemory {
-  retrieveRelevant(question: string, count: number): Promise<object[]>;
-  getStructuredProfiles(scope: string, limit: number): object[];
-  getCoreMemories(): object[];
-  /** What is remembered, for the model's instructions; empty for nothing. */
-  buildPromptSection(memories: object[], profiles: object[], coreMemories: object[]): string;
-  recordEpisode(episode: {
-    action: string;
-    modelIds: readonly string[];
-    result: { actionsCount: number };
-    actorMessage: string;
-    /** The user has asked for it to be remembered. */
-    explicit: boolean;
-  }): Promise<void>;
-}
+import type { AgentMemorySystem } from "../memory/memory-system.ts";
+
+/** What requests need of the assistant's memory. */
+export type AssistantMemory = Pick<
+  AgentMemorySystem,
+  "retrieveRelevant" | "getStructuredProfiles" | "getCoreMemories" | "buildPromptSection" | "recordEpisode"
+>;
 
 export interface MemoryServices {
   /** Without it, nothing is remembered. */

@@ -8,7 +8,7 @@ import { registerChatRoute } from "./chat.ts";
 
 function createMemory() {
   return {
-    retrieveRelevant: vi.fn(async () => [{ content: "Likes PETG" }]),
+    retrieveRelevant: vi.fn(async () => [{ id: "m", type: "preference", importance: 1, content: "Likes PETG" }]),
     getStructuredProfiles: () => [],
     getCoreMemories: () => [],
     buildPromptSection: (memories) => JSON.stringify(memories),

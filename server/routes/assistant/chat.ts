@@ -1,13 +1,12 @@
 import type { Express } from "express";
 import { Failure } from "../../../common/failure.ts";
 import { answerChat } from "../../assistant/requests/chat.ts";
+import type { MemoryServices } from "../../assistant/requests/episodes.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
 
-type Context = Pick<
-  RouteContext,
-  "db" | "appLog" | "getModelById" | "languageModel" | "policyEngine" | "workflowEngine" | "memorySystem"
->;
+type Context = MemoryServices &
+  Pick<RouteContext, "db" | "appLog" | "getModelById" | "languageModel" | "policyEngine" | "workflowEngine">;
 
 export function registerChatRoute(app: Express, ctx: Context): void {
   app.post("/api/ai/chat", async ({ body }, res) => {

@@ -18,7 +18,9 @@ test("an assistant counts as connected for 90 seconds after its last message", a
   const { db, program, ask } = await startMcp("server");
   expect(await ask("/api/mcp/config")).toMatchObject({
     available: true,
-    snippet: { mcpServers: { plivora: { args: [program], env: { PLIVORA_DATA_DIR: "/data" } } } },
+    snippet: {
+      mcpServers: { plivora: { command: process.execPath, args: [program], env: { PLIVORA_DATA_DIR: "/data" } } },
+    },
   });
   expect(await ask("/api/mcp/status")).toEqual({ connected: false, lastSeenAt: null });
   db.exec(

@@ -18,7 +18,8 @@ export function registerMcpRoutes(app: Express, ctx: Pick<RouteContext, "db" | "
       res.json(UNAVAILABLE);
       return;
     }
-    const plivora = { command: "node", args: [mcpServerPath], env: { PLIVORA_DATA_DIR: DATA_DIR } };
+    // Started by its name, Node may be missing there, or be one that can't load the database.
+    const plivora = { command: process.execPath, args: [mcpServerPath], env: { PLIVORA_DATA_DIR: DATA_DIR } };
     res.json({ available: true, mcpServerPath, dataDir: DATA_DIR, snippet: { mcpServers: { plivora } } });
   });
 

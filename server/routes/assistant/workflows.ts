@@ -1,15 +1,14 @@
 import type { Express } from "express";
 import { Failure } from "../../../common/failure.ts";
 import { interactiveUserOnly } from "../../access/caller.ts";
+import type { MemoryServices } from "../../assistant/requests/episodes.ts";
 import { countDone } from "../../assistant/requests/plan-start.ts";
 import { runTask, simulateTask } from "../../assistant/requests/task-request.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyList, bodyText } from "../body-values.ts";
 
-type Context = Pick<
-  RouteContext,
-  "db" | "getModelById" | "languageModel" | "policyEngine" | "workflowEngine" | "memorySystem"
->;
+type Context = MemoryServices &
+  Pick<RouteContext, "db" | "getModelById" | "languageModel" | "policyEngine" | "workflowEngine">;
 
 /** Tasks in plain words, and the runs that come of them. */
 export function registerWorkflowRoutes(app: Express, ctx: Context): void {
