@@ -19,6 +19,9 @@ const ABSOLUTE_SOURCE = /^(?:[a-z]:[\\/]|\\\\|\/|[a-z][a-z0-9+.-]*:\/\/)/i;
 const SOURCE_CREDENTIAL = /(?:token|cookie|authorization|signature|sig|apikey|api_key|api-key)\s*[:=]/i;
 /** Behind "-" or "_" only a long run of letters and digits counts: "api-key-ring" and "Lamp design" tell nothing. */
 const CREDENTIAL = /(?:token|cookie|authorization|signature|sig|api[_-]?key)(?:\s*[:=]|[-_][a-z0-9]{12})/i;
+/** A part of an address's path that announces a key. "dragon-token" is none: that is a thing to print. */
+const CREDENTIAL_SEGMENT =
+  /^(?:(?:access|auth|csrf|id|refresh|session)[_-]?)?(?:token|cookie|authorization|signature|sig|api[_-]?key)$/i;
 
 export function containsExecutionData(text: string): boolean {
   return EXECUTION_DATA.some((pattern) => pattern.test(text));
@@ -27,6 +30,12 @@ export function containsExecutionData(text: string): boolean {
 /** Whether a name, such as that of a file, holds what lets somebody in. */
 export function containsCredential(text: string): boolean {
   return CREDENTIAL.test(text);
+}
+
+/** The same of an address's path. */
+export function pathHoldsCredential(path: string): boolean {
+  const plainPath = decode(path);
+  return containsCredential(plainPath) || plainPath.split("/").some((segment) => CREDENTIAL_SEGMENT.test(segment));
 }
 
 export function trimmed(value: unknown): string {
@@ -87,4 +96,12 @@ export function count(value: unknown, label: string, fallback: number): number {
 function safeText(value: unknown, maximum: number): string | null {
   const text = trimmed(value).slice(0, maximum);
   return text && !containsExecutionData(text) ? text : null;
+}
+
+function decode(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
 }

@@ -39,6 +39,30 @@ test("a folder comes in by its path, though the page is loaded anew meanwhile, a
   expect(problems).toEqual([]);
 });
 
+test("an Eagle library moves in without its damaged items", async () => {
+  const library = join(source, "Refs.library");
+  for (const name of ["Cat", "Dog"]) {
+    const folder = join(library, "images", `${name}.info`);
+    putFile(
+      join(folder, "metadata.json"),
+      JSON.stringify({ id: name, name: `${name} study`, ext: "png", tags: ["pet"] }),
+    );
+    putFile(join(folder, `${name} study.png`), png());
+  }
+  putFile(join(library, "images", "Bad.info", "metadata.json"), "{");
+  const { page, problems } = await program.openWindow();
+  await page.getByRole("button", { name: "Add", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Migrate Eagle Library" }).click();
+  await page.getByRole("button", { name: "Choose a copy" }).click();
+  await page.getByLabel("Folder path").fill(library);
+  await page.getByRole("button", { name: "Review Import" }).click();
+  await page.getByText("Damaged items stay out.").waitFor();
+  await page.getByRole("button", { name: "Import Now" }).click();
+  await page.getByText("Eagle item 1: Eagle item metadata is invalid.").waitFor();
+  await page.locator(".asset-card", { hasText: "Cat study" }).waitFor();
+  expect(problems).toEqual([]);
+});
+
 test("chosen files become one asset under the name that is given", async () => {
   const { page, problems } = await program.openWindow();
   await page.getByRole("button", { name: "Add", exact: true }).click();

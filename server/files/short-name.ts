@@ -8,13 +8,13 @@ export function shortenName(
   { maxLength, maxBytes = Number.POSITIVE_INFINITY }: { maxLength: number; maxBytes?: number },
 ): string {
   if (name.length <= maxLength && Buffer.byteLength(name) <= maxBytes) return name;
-  const extension = cut(extname(name), MAX_EXTENSION_LENGTH);
-  let stem = cut(name, maxLength - extension.length);
-  while (Buffer.byteLength(stem + extension) > maxBytes) stem = cut(stem, stem.length - 1);
+  const extension = cutText(extname(name), MAX_EXTENSION_LENGTH);
+  let stem = cutText(name, maxLength - extension.length);
+  while (Buffer.byteLength(stem + extension) > maxBytes) stem = cutText(stem, stem.length - 1);
   return stem + extension;
 }
 
 /** Never leaves half of a character at the end. */
-function cut(text: string, length: number): string {
+export function cutText(text: string, length: number): string {
   return text.slice(0, length).replace(/[\ud800-\udbff]$/, "");
 }

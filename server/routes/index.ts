@@ -48,6 +48,7 @@ import { registerLogRoutes } from "./core/logs.ts";
 import { registerShortcutRoute } from "./core/shortcut-url.ts";
 import { registerAssetImportRoutes } from "./imports/asset-import.ts";
 import { registerClassifyFoldersRoute } from "./imports/classify-folders.ts";
+import { registerEagleImportRoutes } from "./imports/eagle-import.ts";
 import { registerImportJobRoutes } from "./imports/import-jobs.ts";
 import { registerImportRunRoutes } from "./imports/import-runs.ts";
 import { registerMixedImportRoutes } from "./imports/mixed-import.ts";
@@ -123,6 +124,7 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerArchiveCoverRoutes,
   registerRepairRoutes,
   registerClassifyFoldersRoute,
+  registerEagleImportRoutes,
   registerAssetLineageRoutes,
   registerCollectionRoutes,
   registerTrashRoutes,

@@ -51,6 +51,10 @@ export const importPlan = {
     "One or more items are invalid or unreadable and must be resolved first.",
     "有条目无效或无法读取，请先处理。",
   ],
+  "importPreflight.risk.damaged_items": [
+    "Damaged items stay out. All others can be imported.",
+    "损坏的条目不会导入，其余条目可以正常导入。",
+  ],
   "importPreflight.risk.insufficient_space": [
     "There is not enough free disk space. Import is blocked.",
     "磁盘可用空间不足，无法导入。",

@@ -25,6 +25,18 @@ const plans = [
     status: "blocked",
     risks: ["failed_items"],
   },
+  {
+    name: "some items of an Eagle library are damaged",
+    sources: [{ ...source(0, null, { items: 3, failed: 2 }), entrypoint: "eagle-library", risks: ["failed_items"] }],
+    status: "review",
+    risks: ["damaged_items"],
+  },
+  {
+    name: "all items of an Eagle library are damaged",
+    sources: [{ ...source(0, null, { items: 2, failed: 2 }), entrypoint: "eagle-library", risks: ["failed_items"] }],
+    status: "blocked",
+    risks: ["failed_items"],
+  },
   { name: "there is no source", sources: [null, {}], status: "blocked" },
 ];
 for (const { name, sources, status, risks } of plans) {

@@ -3,6 +3,8 @@ import type { TargetProject } from "../dropped-items.ts";
 /** What the server says an import of one source would do; the fields that the plan reads. */
 export interface ImportPreflight {
   preflightVersion: string;
+  /** The way by which the source is imported. */
+  entrypoint?: string;
   readOnly: boolean;
   status: PlanStatus;
   totals: Record<PlanMetric, number>;
@@ -56,11 +58,14 @@ export function aggregateImportPreflights(
 
   const risks = new Set(sources.flatMap((source) => source.risks ?? []).map(String));
   if (enoughSpace === false) risks.add("insufficient_space");
-  const isBlocked = sources.length === 0 || totals.failed > 0 || enoughSpace === false;
+  // The import of an Eagle library passes over damaged items; whatever else is imported has to be whole.
+  const staysOpen = totals.failed < totals.items && sources.every(({ entrypoint }) => entrypoint === "eagle-library");
+  if (staysOpen && risks.delete("failed_items")) risks.add("damaged_items");
+  const isBlocked = sources.length === 0 || (totals.failed > 0 && !staysOpen) || enoughSpace === false;
   return {
     preflightVersion: "plivora.import-preflight-view.v1",
     readOnly: true,
-    status: isBlocked ? "blocked" : totals.review > 0 ? "review" : "ready",
+    status: isBlocked ? "blocked" : totals.review + totals.failed > 0 ? "review" : "ready",
     totals,
     storage: { requiredBytes, availableBytes, enoughSpace },
     risks: [...risks],
