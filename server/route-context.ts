@@ -12,7 +12,7 @@ import type { PolicyEngine } from "./assistant/policy-engine.ts";
 import type { AssetVectors } from "./assistant/search/asset-vectors.ts";
 import type { EmbeddingQueue } from "./assistant/search/embedding-queue.ts";
 import type { ToolGateway } from "./assistant/tool-gateway.ts";
-import type { BuiltinTools } from "./assistant/tools/builtin-tools.ts";
+import type { BuiltinTools } from "./assistant/tools/builtin-tool.ts";
 import type { WorkflowEngine } from "./assistant/workflow/workflow-engine.ts";
 import type { Backups } from "./core/backups.ts";
 import type { Settings } from "./core/config.ts";

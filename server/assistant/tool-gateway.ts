@@ -12,7 +12,7 @@ import { findPluginTool, listPluginTools, type PluginTool } from "../plugins/too
 import type { PolicyEngine } from "./policy-engine.ts";
 import { consumeToolConfirmation, createToolConfirmation, type ToolConfirmation } from "./tool-confirmations.ts";
 import { createToolLog, type ToolCall } from "./tool-log.ts";
-import type { BuiltinTool, BuiltinTools } from "./tools/builtin-tools.ts";
+import type { BuiltinTool, BuiltinTools } from "./tools/builtin-tool.ts";
 import { callInWindow, type GetMainWindow } from "./window-tools.ts";
 
 interface Services {

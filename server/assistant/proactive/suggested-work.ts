@@ -7,7 +7,7 @@ import type { AssetServices } from "../../assets/asset-services.ts";
 import { createCollection } from "../../assets/collections/collections.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { moveMembership } from "../../db/collection-membership.ts";
-import type { BuiltinTools } from "../tools/builtin-tools.ts";
+import type { BuiltinTools } from "../tools/builtin-tool.ts";
 import type { SuggestedAction } from "./suggestions.ts";
 
 interface Services extends ChangeServices, Pick<AssetServices, "getModelById" | "syncModelTags"> {

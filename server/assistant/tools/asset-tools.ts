@@ -12,7 +12,7 @@ import { readMainPath } from "../../assets/main-file.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { findFileOfRow } from "../../files/asset-files.ts";
-import type { BuiltinTool } from "./builtin-tools.ts";
+import type { BuiltinTool } from "./builtin-tool.ts";
 import { BOOLEAN, countOf, NUMBER, oneOf, RECORD, schemaOf, TEXT, TEXTS } from "./tool-arguments.ts";
 import { answeringRefusals, Refusal } from "./tool-refusal.ts";
 

@@ -14,7 +14,7 @@ import { listSharedNames } from "../../assets/maintenance/duplicate-names.ts";
 import { trashAsset } from "../../assets/trash/asset-trashing.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
-import type { BuiltinTool } from "./builtin-tools.ts";
+import type { BuiltinTool } from "./builtin-tool.ts";
 import { countOf, LIST, NUMBER, schemaOf, TEXT, textsOf } from "./tool-arguments.ts";
 
 export interface LibraryToolLibrary

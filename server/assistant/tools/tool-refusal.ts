@@ -1,4 +1,4 @@
-import type { BuiltinTool } from "./builtin-tools.ts";
+import type { BuiltinTool } from "./builtin-tool.ts";
 
 /** Why a call came in vain. It is answered, not failed, so that whoever called can do better. */
 export class Refusal extends Error {}

@@ -3,7 +3,7 @@ import type { UnknownRecord } from "../../../common/exact-record.ts";
 import type { CallLLM } from "../../ai/llm.ts";
 import type { PluginDirectory } from "../../plugins/plugin-directory.ts";
 import { listPluginTools } from "../../plugins/tool-registry.ts";
-import type { BuiltinTools } from "../tools/builtin-tools.ts";
+import type { BuiltinTools } from "../tools/builtin-tool.ts";
 import { readPlan, type WorkflowPlan } from "./workflow-plan.ts";
 
 export interface PlannerServices {

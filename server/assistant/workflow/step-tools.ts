@@ -5,7 +5,7 @@ import type { Failure } from "../../../common/failure.ts";
 import { numberOf } from "../../../common/product/loose-values.ts";
 import type { PolicyEngine } from "../policy-engine.ts";
 import type { ToolGateway } from "../tool-gateway.ts";
-import type { BuiltinTool, BuiltinTools } from "../tools/builtin-tools.ts";
+import type { BuiltinTool, BuiltinTools } from "../tools/builtin-tool.ts";
 import { keepOutput, readKeptOutput } from "./run-records.ts";
 import type { WorkflowStep } from "./workflow-plan.ts";
 

@@ -1,7 +1,8 @@
 import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
 import { Failure } from "../../../common/failure.ts";
 import { firstText, textOf } from "../../../common/product/loose-values.ts";
-import { type BuiltinTool, namingAssistant } from "../../assistant/tools/builtin-tools.ts";
+import type { BuiltinTool } from "../../assistant/tools/builtin-tool.ts";
+import { namingAssistant } from "../../assistant/tools/builtin-tools.ts";
 import { BOOLEAN, RECORD, schemaOf, TEXT, TEXTS, textsOf } from "../../assistant/tools/tool-arguments.ts";
 import { answeringRefusals, Refusal } from "../../assistant/tools/tool-refusal.ts";
 import { type ProductCoverLibrary, setProductCover } from "./product-cover.ts";

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { addAsset } from "../../../testing/assets.ts";
 import { openAssistant } from "../../../testing/assistant.ts";
-import type { BuiltinTool } from "../../assistant/tools/builtin-tools.ts";
+import type { BuiltinTool } from "../../assistant/tools/builtin-tool.ts";
 import { registerWorkflowRoutes } from "./workflows.ts";
 
 afterEach(() => void vi.useRealTimers());

@@ -4,8 +4,9 @@ import { el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { platformText } from "../platform-text.ts";
 import { type ExportDecision, openExportCheck } from "../readiness/export-check.ts";
+import type { LoadIssuePage } from "../readiness/issue-list.ts";
 import { fetchIssuePage, fetchReadiness, type Readiness } from "../readiness/readiness-requests.ts";
-import { createReadinessView, type LoadIssuePage } from "../readiness/readiness-view.ts";
+import { createReadinessView } from "../readiness/readiness-view.ts";
 
 interface ChannelCheckOptions {
   productId: string;

@@ -1,8 +1,9 @@
 import type { ReadinessIssue } from "../../../common/product/readiness.ts";
 import { byId } from "../../shell/element.ts";
 import { createPageDialog } from "../../shell/page-dialog.ts";
+import type { LoadIssuePage } from "./issue-list.ts";
 import type { Readiness } from "./readiness-requests.ts";
-import { createReadinessView, type LoadIssuePage } from "./readiness-view.ts";
+import { createReadinessView } from "./readiness-view.ts";
 
 /** What the user makes of the issues: the export goes on, or one of them is to be mended, or neither. */
 export type ExportDecision = "export" | ReadinessIssue | null;

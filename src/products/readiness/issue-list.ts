@@ -1,10 +1,11 @@
-import type { ReadinessIssue } from "../../../common/product/readiness.ts";
+import type { ReadinessIssue, ReadinessIssuePage } from "../../../common/product/readiness.ts";
 import { ApiError } from "../../shell/api.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createVirtualList } from "../../shell/virtual-list.ts";
 import { issueTexts } from "./issue-texts.ts";
-import type { LoadIssuePage } from "./readiness-view.ts";
+
+export type LoadIssuePage = (cursor: string) => Promise<ReadinessIssuePage>;
 
 interface IssueListOptions {
   label: string;

@@ -1,10 +1,8 @@
-import type { ReadinessIssue, ReadinessIssuePage, ReadinessLevel } from "../../../common/product/readiness.ts";
+import type { ReadinessIssue, ReadinessLevel } from "../../../common/product/readiness.ts";
 import { el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
-import { createIssueList } from "./issue-list.ts";
+import { createIssueList, type LoadIssuePage } from "./issue-list.ts";
 import type { Readiness } from "./readiness-requests.ts";
-
-export type LoadIssuePage = (cursor: string) => Promise<ReadinessIssuePage>;
 
 interface ReadinessViewOptions {
   /** The product has changed: what is shown doesn't hold any more. */
