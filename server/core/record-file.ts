@@ -1,6 +1,6 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { isPlainRecord, type UnknownRecord } from "../../common/exact-record.ts";
+import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../common/exact-record.ts";
 import { readJsonFile, writeJsonFile } from "../files/json-file.ts";
 
 /**
@@ -21,4 +21,10 @@ export function replaceRecordFile(path: string, record: UnknownRecord): void {
   mkdirSync(dirname(path), { recursive: true });
   readJsonFile(path); // sets aside a file that can't be read: the user may want to save something from it
   writeJsonFile(path, record, { mode: 0o600 });
+}
+
+/** Changes a part of the record. Should the file be out of reach just now, the change fails and the rest isn't lost. */
+export function changeRecordFile(path: string, change: (record: UnknownRecord) => UnknownRecord): void {
+  mkdirSync(dirname(path), { recursive: true });
+  writeJsonFile(path, change(recordOrEmpty(readJsonFile(path))), { mode: 0o600 });
 }

@@ -15,7 +15,7 @@ const PERMISSIONS: readonly [paths: RegExp, read: string, change?: string, remov
   [/^\/api\/(agent|ai|workflow)\//, "agent:tools"],
   [/^\/api\/ai-classify$/, "models:write"],
   [/^\/api\/collections(\/|$)/, "collections:read", "collections:write"],
-  [/^\/api\/assets\/(remote|import)/, "models:write"],
+  [/^\/api\/(assets\/(remote|import)|mw\/|(printables|thingiverse|mmf|sketchfab)\/grab$)/, "models:write"],
   [/^\/api\/((models|trash|batch)(\/|$)|stats$)/, "models:read", "models:write", "models:delete"],
   [/^\/api\/events(\/|$)/, "events:subscribe", "events:emit"],
 ];
@@ -28,6 +28,9 @@ const CLOSED_TO_CHANGES = /^\/api\/(plugins|settings|config|admin|embed\/config)
 
 const DELETING_ACTIONS: readonly unknown[] = ["delete", "purge"];
 
+/** The user's accounts with other sites, at which plug-ins may not even look. */
+const CLOSED = /^\/api\/(platform-auth$|auth\/)/;
+
 /** The permission that a plug-in needs for this request; null for none. */
 export function permissionForRequest(request: Pick<Request, "method" | "path" | "body">): string | null {
   const row = PERMISSIONS.find(([paths]) => paths.test(request.path));
@@ -38,7 +41,7 @@ export function permissionForRequest(request: Pick<Request, "method" | "path" | 
 }
 
 export function isClosedToPlugins({ method, path }: Pick<Request, "method" | "path">): boolean {
-  return method !== "GET" && CLOSED_TO_CHANGES.test(path);
+  return CLOSED.test(path) || (method !== "GET" && CLOSED_TO_CHANGES.test(path));
 }
 
 function isDeletion({ method, path, body }: Pick<Request, "method" | "path" | "body">): boolean {

@@ -75,6 +75,8 @@ import { registerZipEntryRoutes } from "./previews/zip-entry.ts";
 import { registerProductExportRoutes } from "./products/product-export.ts";
 import { registerProductImportRoutes } from "./products/product-import.ts";
 import { registerProductReadinessRoutes } from "./products/product-readiness.ts";
+import { createMakerworldExtensionRouter } from "./sites/makerworld-extension.ts";
+import { registerPlatforms } from "./sites/platforms.ts";
 import { registerJobRoutes, registerTaskRoutes } from "./tasks/tasks.ts";
 import { registerWorkerRoutes } from "./tasks/workers.ts";
 import { createV1Router } from "./v1/router.ts";
@@ -155,6 +157,9 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerProductRender,
   registerSellerFileRoutes,
   registerListingTextRoutes,
+  // model sites
+  registerPlatforms,
+  (app, ctx) => app.use(createMakerworldExtensionRouter(ctx)),
   // plug-ins
   registerPluginSessionRoutes,
   registerPluginRoutes,

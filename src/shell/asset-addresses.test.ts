@@ -11,6 +11,11 @@ const covers: { name: string; asset: Partial<Asset>; address: string | null }[] 
     asset: { folder: "Cat 1", cover: "COVER.PNG" },
     address: "/downloads/Cat%201/COVER.PNG",
   },
+  {
+    name: "a moving one in the asset's folder",
+    asset: { folder: "Cat", cover: "cover.gif" },
+    address: "/downloads/Cat/cover.gif",
+  },
   { name: "any other cover", asset: { folder: "Cat", cover: "a#1.png" }, address: "/covers/a%231.png" },
   {
     name: "a picture of a folder needs no mark",

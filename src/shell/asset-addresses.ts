@@ -3,7 +3,7 @@ import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import type { Asset } from "./library-records.ts";
 
 const IMAGE_NAME = /\.(jpe?g|png|webp)$/i;
-const FOLDER_COVER_NAME = /^cover\.(png|jpe?g|webp)$/i;
+const FOLDER_COVER_NAME = /^cover\.(avif|gif|png|jpe?g|webp)$/i;
 
 /** The asset's own folder in the library. One that was indexed in place has none: its folder is the user's. */
 export function managedFolder({ folder }: Asset): string | null {

@@ -48,7 +48,7 @@ export async function storeFetchedAsset(
   library: FetchedLibrary,
   { id, tags, ...known }: FetchedAsset,
   fetchContent: (folder: string) => Promise<FetchedContent>,
-  { actor, createdBy }: { actor: EventActor; createdBy: string },
+  { actor, createdBy, announcedBy = actor }: { actor?: EventActor; createdBy: string; announcedBy?: EventActor },
 ): Promise<ThinAssetRecord> {
   const { DIRS, generateModelCode, insertAsset, getModelById } = library;
   await storeNewAsset(library, id, async (writer) => {
@@ -71,8 +71,8 @@ export async function storeFetchedAsset(
       operation: "IMPORT_REMOTE",
       metadata: { source, sourceUrl, modelId, filesCount: asset.files.length },
     },
-    event: { type: "model.created", payload: { id, name, source } },
   });
+  library.emitEvent("model.created", announcedBy, null, { id, name, source });
   orderCoverAndAnalysis(library, asset);
   return asset;
 }

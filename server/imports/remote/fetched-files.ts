@@ -42,7 +42,7 @@ export function attachFetchedFiles(
 ): StoredEntry[] {
   const { DIRS, getModelById } = library;
   const now = getModelById(before.id);
-  if (!now || now.deleted || !hasSameFiles(now, before)) throw changedMeanwhile();
+  if (!now || now.deleted !== before.deleted || !hasSameFiles(now, before)) throw changedMeanwhile();
   const asset = { ...now, files: before.files }; // the same, and the ones that `previous` names
   const takenNames = new Set(asset.files.map(({ localName }) => localName?.toLowerCase() ?? ""));
   const { writer, close } = openNotedWriter(library, { assetId: asset.id, operationId });

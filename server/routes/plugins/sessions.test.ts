@@ -94,6 +94,10 @@ test("a plug-in does what its permissions cover, and never changes plug-ins or s
     "POST /api/plugins/reader/session": 403,
     "POST /api/settings": 403,
     "GET /api/events": 200,
+    "GET /api/platform-auth": 403,
+    "GET /api/auth/status": 403,
+    "POST /api/thingiverse/grab": 403,
+    "POST /api/mw/download": 403,
   };
   for (const [request, status] of Object.entries(answers)) {
     expect([request, (await ask(request, undefined, headers)).status]).toEqual([request, status]);
@@ -107,6 +111,10 @@ test("a plug-in does what its permissions cover, and never changes plug-ins or s
     ["/api/plugins/reader", null, "denied", "Plugins may not change this."],
     ["/api/plugins/reader/session", null, "denied", "Plugins may not change this."],
     ["/api/settings", null, "denied", "Plugins may not change this."],
+    ["/api/platform-auth", null, "denied", "Plugins may not change this."],
+    ["/api/auth/status", null, "denied", "Plugins may not change this."],
+    ["/api/thingiverse/grab", "models:write", "denied", "permission-denied"],
+    ["/api/mw/download", "models:write", "denied", "permission-denied"],
   ]);
 });
 

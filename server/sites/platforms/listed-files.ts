@@ -1,0 +1,49 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import type { UnknownRecord } from "../../../common/exact-record.ts";
+import { matchesDomainPattern } from "../../../common/plugin-platform.ts";
+import { firstText, listOf, mapOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
+import { type FetchFolder, fetchedFile } from "../fetch-folder.ts";
+import { localNameOf, type SiteAccess } from "./platform-site.ts";
+
+/** How a site lists the files of a model. */
+interface FileList {
+  /** Where a file's name may stand, the best place first. */
+  nameFields: readonly string[];
+  /** The value of the query that holds the key. */
+  keyField: string;
+  /** All hosts of the site lie in it. */
+  domain: string;
+}
+
+/** Fetches one after the other the files that a site lists, and passes over those that it doesn't give. */
+export async function fetchListedFiles(
+  { key, downloadToFile }: Pick<SiteAccess, "key" | "downloadToFile">,
+  { nameFields, keyField, domain }: FileList,
+  listed: unknown,
+  folder: FetchFolder,
+  passCheckPoint: () => Promise<void>,
+): Promise<AssetFileEntry[]> {
+  const fetched: AssetFileEntry[] = [];
+  for (const file of listOf(listed).map(mapOf)) {
+    await passCheckPoint();
+    const address = textOf(file.download_url);
+    if (!address) continue;
+    const localName = await folder.fetchFile(nameOf(file), (path) =>
+      downloadToFile(withKey(address), path, { retries: 3 }),
+    );
+    if (localName) fetched.push(fetchedFile(localName, numberOf(file.size) ?? 0));
+  }
+  return fetched;
+
+  function nameOf(file: UnknownRecord): string {
+    return localNameOf(firstText(...nameFields.map((field) => file[field])) ?? "", `file_${textOf(file.id)}`);
+  }
+
+  /** Files may lie with somebody else, whom the key is no business of. */
+  function withKey(address: string): string {
+    const url = new URL(address);
+    const isOwn = url.protocol === "https:" && matchesDomainPattern(url.hostname, `*.${domain}`);
+    if (isOwn) url.searchParams.set(keyField, key);
+    return url.href;
+  }
+}
