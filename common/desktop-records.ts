@@ -214,6 +214,8 @@ export interface AppVersion {
   frontendSha256: string | null;
   isPackaged: boolean;
   updateFeedUrl: string;
+  /** Whether closing the window can leave the program running there. */
+  hasTray: boolean;
 }
 
 export interface UpdaterState {

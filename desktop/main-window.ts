@@ -7,10 +7,8 @@ import { readConfigMain, writeConfigMain } from "./desktop-settings.ts";
 import type { MainWindow, TabBrowser, Tray } from "./toolkit/platform.ts";
 import { APP_ORIGIN } from "./web-boundary.ts";
 
-interface MainWindowOptions extends Pick<DesktopContext, "platform" | "mt"> {
+interface MainWindowOptions extends Pick<DesktopContext, "platform" | "mt" | "tray"> {
   folders: Pick<DesktopContext["folders"], "data">;
-  /** Null where there is none: then the program ends with its window. */
-  tray: () => Tray | null;
   /** Null where the window has none. */
   tabBrowser?: TabBrowser | null;
   /** Whether an import would break off if the program ended now. */
@@ -26,7 +24,7 @@ export function createMainWindow(options: MainWindowOptions) {
   let window: MainWindow | null = null;
   let workspace: BrowserWorkspace | null = null;
   let question = new AbortController();
-  return { current: () => window, workspace: () => workspace, open };
+  return { current: () => window, workspace: () => workspace, open, quit };
 
   /** Shows the application's page. The channels of the page must have their handlers by now. */
   async function open(): Promise<void> {
@@ -51,7 +49,7 @@ export function createMainWindow(options: MainWindowOptions) {
     });
     window.on("closed", () => {
       window = null;
-      if (!tray()) platform.app.quit(); // it can go without having asked, when the page hangs
+      platform.app.quit(); // it can go without having asked, when the page hangs; no tray could bring it back
     });
     await window.load(`${origin}/`);
   }

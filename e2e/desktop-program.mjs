@@ -1,6 +1,6 @@
 // The desktop program as its entry starts it, but on a port and in a user folder of its own, and with a release that runs
 // every plug-in. What the test sends is run in the window's page, and its outcome comes back; "mint" gets a ticket with
-// which a browser can be paired.
+// which a browser can be paired, "fail" makes a mistake that nobody catches, and "crash" ends the page's process.
 
 import { startDesktop } from "../dist/desktop/startup/start-desktop.js";
 import { createBrowserPlatform } from "../dist/desktop/toolkit/browser/browser-platform.js";
@@ -27,6 +27,9 @@ async function createWindow(options) {
       .send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true })
       .catch((error) => ({ exceptionDetails: String(error) })); // the page has been left meanwhile
   process.on("message", async (message) => {
+    if (message === "fail") void Promise.reject(new Error("a mistake in /home/ada"));
+    if (message === "crash") void session.send("Page.crash").catch(() => {});
+    if (message === "fail" || message === "crash") return;
     const ticket = () => globalThis.__qvDesktopBrowserSessions?.mintTicket(writeToken);
     process.send?.(message === "mint" ? ticket() : await run(String(message)));
   });

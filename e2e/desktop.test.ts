@@ -1,14 +1,18 @@
-import { spawnSync } from "node:child_process";
+import { type ChildProcess, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { readdirSync } from "node:fs";
 import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { basename, join } from "node:path";
+import { json } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { createTestFolder, putFile } from "../testing/folders.ts";
 import { findFreePort } from "../testing/free-port.ts";
 import { openTestKeyring } from "../testing/keyring.ts";
 import { writePlugin } from "../testing/plugin-package.ts";
 import { openTestScreen } from "../testing/screen.ts";
+import { openSessionBus } from "../testing/session-bus.ts";
+import { openPanel } from "../testing/tray.ts";
 import { killWindow, launch, launchWindow, runInWindow } from "./desktop-program.ts";
 
 let closeScreen: () => Promise<void>;
@@ -99,6 +103,64 @@ test("the page exports to a folder that it never sees, and a start tidies up aft
   expect(answer).toEqual({ displayName: basename(picked), status: "completed", told: ["running", "completed"] });
   expect(readdirSync(join(picked, "Lamp"))).toEqual(["lamp.stl", "plivora-export.json"]);
   await killWindow(program, userData);
+});
+
+test("a crash reaches the collector of a user who has agreed, and the program goes on", async () => {
+  const [userData, port] = [createTestFolder(), await findFreePort()];
+  const reports: string[] = [];
+  const collector = createServer(async (request, response) => {
+    const { processType, message } = (await json(request)) as Record<string, string>;
+    reports.push(`${processType}: ${message}`);
+    response.end();
+  }).listen(0, "127.0.0.1");
+  await once(collector, "listening");
+  onTestFinished(() => void collector.close());
+  const address = `http://127.0.0.1:${(collector.address() as AddressInfo).port}/report`;
+  const program = await launchWindow(port, userData, { env: { PLIVORA_CRASH_REPORT_URL: address } });
+
+  program.send("fail"); // nobody has agreed yet
+  await runInWindow(program, "return 1;");
+  const headers = { "X-Local-Token": "token", "Content-Type": "application/json" };
+  const request = { method: "POST", headers, body: JSON.stringify({ crashReportsEnabled: true }) };
+  expect((await fetch(`http://127.0.0.1:${port}/api/settings`, request)).status).toBe(200);
+  expect(reports).toEqual([]);
+  program.send("fail");
+  await expect
+    .poll(() => reports.toSorted())
+    .toEqual(["main", "server"].map((type) => `${type}: a mistake in /home/[user]`));
+  program.send("crash");
+  await expect.poll(() => reports.at(-1)).toMatch(/^renderer: render-process-gone: \w+/);
+  await killWindow(program, userData);
+});
+
+test("a closed window waits in the tray, comes back and ends from there; without a panel closing ends it", async () => {
+  onTestFinished(await openSessionBus());
+  const [userData, port] = [createTestFolder(), await findFreePort()];
+  const isShown = () => spawnSync("xdotool", ["search", "--onlyvisible", "--class", "Plivora"]).status === 0;
+  const hasTray = (program: ChildProcess) =>
+    runInWindow(program, "return (await desktopBridge.getAppVersion()).hasTray;");
+  const start = async () => {
+    const { process, isStarted, ended } = launch(port, userData);
+    await isStarted;
+    await expect.poll(isShown).toBe(true);
+    return { process, ended };
+  };
+
+  const first = await start();
+  expect(await hasTray(first.process)).toBe(false);
+  const panel = await openPanel();
+  await expect.poll(() => hasTray(first.process)).toBe(true);
+  spawnSync("xdotool", ["key", "alt+F4"]);
+  await expect.poll(isShown).toBe(false);
+  await panel.pressIcon();
+  await expect.poll(isShown).toBe(true);
+  await panel.press("Quit");
+  expect((await first.ended).exitCode).toBe(0);
+
+  panel.close();
+  const second = await start();
+  spawnSync("xdotool", ["key", "alt+F4"]);
+  expect((await second.ended).exitCode).toBe(0);
 });
 
 test("a port that another program has ends the start with one line", async () => {

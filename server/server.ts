@@ -28,6 +28,7 @@ import type { GetMainWindow } from "./assistant/window-tools.ts";
 import { WorkflowEngine } from "./assistant/workflow/workflow-engine.ts";
 import { createBackups } from "./core/backups.ts";
 import { createConfigStore, type Settings } from "./core/config.ts";
+import { reportCrash } from "./core/crash-reporter.ts";
 import { claimDataFolder } from "./core/data-folder-claim.ts";
 import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
 import { createLogs } from "./core/logs.ts";
@@ -170,7 +171,8 @@ async function openServer(options: ServerOptions) {
   const { port, host = "127.0.0.1" } = options;
   await once(server.listen({ port, host, backlog: WAITING_CONNECTIONS }), "listening");
 
-  const stopNoting = noteProcessFailures(ctx.appLog);
+  const mayReport = () => Boolean(config.readConfig().crashReportsEnabled);
+  const stopNoting = noteProcessFailures(ctx.appLog, (failure) => void reportCrash("server", failure, mayReport));
   console.log(startBanner({ port: ctx.PORT, dataDir: ctx.DATA_DIR }));
   if (shouldAutoOpenBrowser({ desktopSession: currentSession(), ...options })) {
     openInBrowser(`http://localhost:${ctx.PORT}`);

@@ -25,6 +25,7 @@ export async function openTestDesktop(localApi: Partial<LocalApi> = {}) {
     platform,
     folders,
     mainWindow: shared.mainWindow,
+    tray: () => null,
     isTrustedAppRenderer,
     mt,
     messages: createMessageBridge({ ...shared, isTrustedAppRenderer, ipcDenied: mt("ipcDenied") }),

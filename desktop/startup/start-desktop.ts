@@ -5,6 +5,8 @@ import { openManagedFolders } from "../../server/core/managed-folders.ts";
 import { builtFolder } from "../../server/files/built.ts";
 import type { PluginReleaseOptions, startServer } from "../../server/server.ts";
 import { hideTabsUnderDialogs } from "../browser/native-dialogs.ts";
+import { createBrowserAccess } from "../browser-access.ts";
+import { installCrashHooks } from "../crash-hooks.ts";
 import type { DesktopContext } from "../desktop-context.ts";
 import { readConfigMain } from "../desktop-settings.ts";
 import { setupExportIPC } from "../exports/export-channels.ts";
@@ -17,6 +19,7 @@ import { createLocalApi } from "../imports/local-api.ts";
 import { setupLocalFileImportIPC } from "../imports/local-file-import.ts";
 import { setupProductPackImportIPC } from "../imports/product-pack-import.ts";
 import { setupWatchFolderIPC } from "../imports/watch-folders.ts";
+import { setupLegalIPC } from "../legal-documents.ts";
 import { createMainWindow } from "../main-window.ts";
 import { createMessageBridge } from "../message-bridge.ts";
 import { createMessages } from "../messages.ts";
@@ -25,7 +28,9 @@ import { setupPluginIPC } from "../plugin-tools.ts";
 import { setupFileDrags } from "../slicers/file-drags.ts";
 import { setupFileMenu } from "../slicers/file-menu.ts";
 import { setupSlicerIPC } from "../slicers/slicers.ts";
-import type { DesktopApp, DesktopPlatform, MessageHandler, TabBrowser } from "../toolkit/platform.ts";
+import type { DesktopApp, DesktopPlatform, MessageHandler, TabBrowser, Tray } from "../toolkit/platform.ts";
+import { createTray } from "../tray.ts";
+import { setupUpdaterIPC } from "../updates/updater.ts";
 import { createWebBoundary } from "../web-boundary.ts";
 import { admitDesktop } from "./admission.ts";
 import { reportStartupFailure } from "./failure-report.ts";
@@ -45,6 +50,7 @@ const SETUPS: readonly ((context: DesktopContext) => void)[] = [
   setupSlicerIPC,
   setupFileMenu,
   setupFileDrags,
+  setupLegalIPC,
   setupFolderPickers,
   setupExtensionIPC,
   setupLocalFileImportIPC,
@@ -67,8 +73,10 @@ export async function startDesktop({
   const platform = hideTabsUnderDialogs(toolkit, () => mainWindow?.workspace() ?? null);
   const mt = createMessages(app.locale);
   const data = dataFolder(app);
+  installCrashHooks(platform, data);
   const encryption = platform.openEncryption(); // found while the first stages run
   let stage: StartupStage = "APP_READY";
+  let tray: () => Tray | null = () => null;
   let mainWindow: ReturnType<typeof createMainWindow> | undefined;
   let server: Awaited<ReturnType<typeof startServer>> | undefined;
   app.on("before-quit", () => void server?.stop());
@@ -100,7 +108,10 @@ export async function startDesktop({
     stage = "IPC_SETUP";
     const dragTemp = join(app.folders.temp, "plivora-drag");
     const folders = { data, ...managedFolders, dragTemp };
-    const { window, startWatching } = setUpMainWindow(folders, await platform.openTabBrowser());
+    const { window, startWatching, updater, desktopBrowserAction, context } = setUpMainWindow(
+      folders,
+      await platform.openTabBrowser(),
+    );
     mainWindow = window;
 
     stage = "SERVER_IMPORT";
@@ -135,6 +146,13 @@ export async function startDesktop({
       undoUnfinishedExports(data);
     });
     reentry.honour(window.current);
+
+    stage = "TRAY";
+    const checkForUpdates = () => void updater.checkForAppUpdates({ manual: true });
+    tray = createTray(context, { desktopBrowserAction, checkForUpdates, quit: window.quit });
+
+    stage = "UPDATER";
+    updater.setupAutoUpdater();
   }
 
   function setUpMainWindow(folders: DesktopFolders, tabBrowser: TabBrowser | null) {
@@ -143,7 +161,7 @@ export async function startDesktop({
       platform,
       folders,
       mt,
-      tray: () => null,
+      tray: () => tray(),
       tabBrowser,
       isImporting: async () => server?.isImporting() ?? false,
       origin,
@@ -159,6 +177,7 @@ export async function startDesktop({
       grants,
       folders,
       mainWindow: window.current,
+      tray: () => tray(),
       isTrustedAppRenderer,
       mt,
     };
@@ -169,7 +188,18 @@ export async function startDesktop({
       messages.onRequest("browser-workspace", answer);
     }
     globalThis.__qvConfirmPluginRuntime = createPluginConfirmation(context);
-    return { window, startWatching: setupWatchFolderIPC(context) };
+    return {
+      window,
+      context,
+      startWatching: setupWatchFolderIPC(context),
+      updater: setupUpdaterIPC(context),
+      desktopBrowserAction: createBrowserAccess({
+        ...context,
+        browserSessions: () => globalThis.__qvDesktopBrowserSessions,
+        writeToken,
+        origin,
+      }),
+    };
   }
 }
 

@@ -26,6 +26,13 @@ export interface DesktopPlatform {
   createWindow(options: WindowOptions): Promise<MainWindow>;
   /** Opens at the mouse; resolves when it has closed again. */
   popupMenu(owner: PageHandle, items: readonly MenuItem[]): Promise<void>;
+  /**
+   * Puts an icon into the tray, now or as soon as the desktop has one. Answers whom to ask for it: null while the icon
+   * can't be seen, and always where there is no tray.
+   */
+  createTray(options: TrayOptions): () => Tray | null;
+  /** Null where nothing is installed that could be replaced. */
+  readonly updates: UpdateClient | null;
 }
 
 /** Takes back what was registered. */
@@ -70,6 +77,8 @@ export interface DesktopApp {
   on(event: "before-quit", callback: () => void): Off;
   /** The data comes from outside and can be anything. */
   on(event: "second-instance", callback: (data: unknown) => void): Off;
+  /** The process behind a page, of the window or of a tab, has ended by itself. The reason is a text, if there is one. */
+  on(event: "page-gone", callback: (reason: unknown) => void): Off;
 }
 
 // ---------- the window and its page ----------
@@ -293,8 +302,10 @@ export interface MessageBox {
   signal?: AbortSignal;
 }
 
-/** Both fail with a message for the user when nothing could be shown. */
+/** All fail with a message for the user when nothing could be shown. */
 interface SystemShell {
+  /** Opens an address in the user's own browser. */
+  openAddress(url: string): Promise<void>;
   /** Opens a file or folder with the user's own program for it. */
   openPath(path: string): Promise<void>;
   /** Shows the file in the file manager. */
@@ -303,7 +314,44 @@ interface SystemShell {
 
 export type MenuItem = { label: string; click(): void } | "separator";
 
+export interface TrayOptions {
+  title: string;
+  /** The path of a PNG. */
+  icon: string;
+  menu: readonly TrayMenuItem[];
+  /** The icon itself was pressed, once or twice, as the desktop has it. */
+  onActivate(): void;
+}
+
+export type TrayMenuItem = MenuItem | { label: string; submenu: readonly TrayMenuItem[] };
+
 export interface Tray {
   /** Nothing happens where the system shows none. */
   balloon(title: string, content: string): void;
+}
+
+// ---------- newer versions of the program ----------
+
+/** Finds newer versions at an address and replaces the program. What comes of that is told by the events. */
+export interface UpdateClient {
+  /** Fails when the address can't be used. Nothing is downloaded or installed unasked, and never an older version. */
+  configure(options: { feedUrl: string; channel: string; allowPrerelease: boolean }): void;
+  /** Resolves once an event has told the outcome. */
+  check(): Promise<void>;
+  download(): Promise<void>;
+  /** Shows how it installs, and starts the program again. */
+  quitAndInstall(): void;
+  /** Above 0 when the first version is newer; fails when one isn't a version. */
+  compare(one: string, other: string): number;
+  on(event: "checking" | "not-available", callback: () => void): Off;
+  on(event: "available" | "downloaded", callback: (update: { version: string }) => void): Off;
+  on(event: "progress", callback: (progress: DownloadProgress) => void): Off;
+  on(event: "error", callback: (error: Error) => void): Off;
+}
+
+export interface DownloadProgress {
+  percent: number;
+  transferred: number;
+  total: number;
+  bytesPerSecond: number;
 }

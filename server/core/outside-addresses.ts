@@ -31,3 +31,9 @@ export const SKETCHFAB_SITE = { api: "https://api.sketchfab.com/v3", web: "https
 /** Where the accounts and designs of MakerWorld are asked for. China has hosts of its own. */
 export const BAMBU_LAB_API = { global: "https://api.bambulab.com", china: "https://api.bambulab.cn" } as const;
 export const MAKERWORLD_CHINA_DOMAIN = "makerworld.com.cn";
+
+/** Where crashes are reported, once the user has agreed to that. The host is yet to get its real name. */
+export const DEFAULT_CRASH_REPORT_URL = "https://crash-reports.plivora.invalid/report";
+
+/** The folder with the newest version and its description. The host is yet to get its real name. */
+export const DEFAULT_UPDATE_URL = "https://updates.plivora.invalid/plivora/win/x64/beta/";

@@ -2,6 +2,7 @@ import { apiClient } from "../shell/api.ts";
 import { errorMessage } from "../shell/display-values.ts";
 import { byId } from "../shell/element.ts";
 import { showToast } from "../shell/toast.ts";
+import { initAboutPanel } from "./about-panel.ts";
 import { initAssetTypesPanel } from "./asset-types-panel.ts";
 import { initBrowserSites } from "./browser-sites-panel.ts";
 import { initPluginManager } from "./plugins/plugin-manager.ts";
@@ -21,6 +22,7 @@ export function initSettings(): void {
   initBrowserSites();
   initShortcutSettings();
   initPluginManager();
+  initAboutPanel();
   byId("settings-btn")?.addEventListener("click", () => {
     void openSettingsWindow();
     void loadStoredSettings();

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { openWithSystem, showInFileManager } from "../../../server/core/outside-programs.ts";
 import type { DesktopApp, DesktopPlatform } from "../platform.ts";
-import { type BrowserProcess, startBrowser, startIfProfileIsFree } from "./browser-process.ts";
+import { type BrowserProcess, onPageGone, startBrowser, startIfProfileIsFree } from "./browser-process.ts";
 import { openBrowserWindow } from "./browser-window.ts";
 import { findBrowser } from "./find-browser.ts";
 import { takeInstanceLock } from "./instance-lock.ts";
@@ -11,6 +11,7 @@ import { openKeyringEncryption } from "./keyring-encryption.ts";
 import { createPageChannels } from "./page-channels.ts";
 import { createTabBrowser } from "./tabs/tab-browser.ts";
 import { connectToScreen } from "./tabs/x-screen.ts";
+import { showTrayIcon } from "./tray/tray-icon.ts";
 import { createWebSession } from "./web-session.ts";
 import { chooseFromMenu, zenityDialogs } from "./zenity-dialogs.ts";
 
@@ -39,7 +40,11 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
   const channels = createPageChannels();
   const { session, rules } = createWebSession();
   const screen = connectToScreen();
-  const tabs = screen.then((found) => found && createTabBrowser({ screen: found, userData, rules }));
+  const pageGone = (reason: string) => events.emit("page-gone", reason);
+  const tabs = screen.then(
+    (found) => found && createTabBrowser({ screen: found, userData, rules, onPageGone: pageGone }),
+  );
+  let trayIcon: ReturnType<typeof showTrayIcon> | undefined;
   let browser: Promise<BrowserProcess> | undefined;
   let isQuitting = false;
   let endAtOnce = () => {};
@@ -55,7 +60,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     ready: async () => {
       // When another launch uses the profile, that one has a window, so there could be one here too.
       const started = await startIfProfileIsFree(findBrowser(), profile, await windowOptions());
-      if (started) browser = Promise.resolve(started);
+      if (started) browser = Promise.resolve(watched(started));
     },
     lock: (folder, data) =>
       takeInstanceLock(folder, data, (received) => events.emit("second-instance", received), locks.signal),
@@ -70,19 +75,34 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     session,
     bridge: channels,
     dialogs: zenityDialogs,
-    shell: { openPath: openWithSystem, reveal: showInFileManager },
+    shell: { openPath: openWithSystem, openAddress: openWithSystem, reveal: showInFileManager },
     startDrag: null,
     extensions: null,
     openEncryption: openKeyringEncryption,
     openTabBrowser: () => tabs,
     createWindow: async (window) =>
       openBrowserWindow(await runningBrowser(), window, { rules, channels, screen: await screen }),
+    createTray: (tray) => {
+      // Only on an X server can the window be hidden, and without that nobody needs the icon.
+      screen.then((found) => {
+        if (found && !isQuitting) trayIcon = showTrayIcon(tray);
+      });
+      return () => trayIcon?.current() ?? null;
+    },
+    updates: null,
     popupMenu: (_owner, items) => chooseFromMenu(items).catch((error) => console.error(error.message)),
   };
 
   function runningBrowser(): Promise<BrowserProcess> {
-    browser ??= windowOptions().then((options) => startBrowser(findBrowser(), profile, options));
+    browser ??= windowOptions()
+      .then((options) => startBrowser(findBrowser(), profile, options))
+      .then(watched);
     return browser;
+  }
+
+  function watched(started: BrowserProcess): BrowserProcess {
+    onPageGone(started.devTools, pageGone);
+    return started;
   }
 
   /** On a Wayland desktop the windows are on the X server only when that is asked for, and tabs can lie nowhere else. */
@@ -98,6 +118,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     } catch {
       console.error("[Quit] CLEANUP_FAILED"); // nothing keeps the program from ending
     }
+    trayIcon?.remove();
     const running = await browser?.catch(() => undefined);
     await Promise.all([running?.stop(), (await tabs)?.stop()]);
     (await screen)?.close();

@@ -127,3 +127,9 @@ async function isRunning({ browser }: DevTools): Promise<boolean> {
 function hasEnded({ exitCode, signalCode }: ChildProcess): boolean {
   return exitCode !== null || signalCode !== null;
 }
+
+/** Calls back with the reason when the process behind a page has ended by itself. */
+export function onPageGone({ browser }: DevTools, callback: (reason: string) => void): void {
+  browser.on("Target.targetCrashed", ({ status }) => callback(status));
+  tell(browser, "Target.setDiscoverTargets", { discover: true, filter: [{ type: "page" }] });
+}

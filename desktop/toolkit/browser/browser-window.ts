@@ -65,8 +65,8 @@ export async function openBrowserWindow(
       return destroyed;
     },
     load,
-    hide: bounds.minimize,
-    bringForward: () => void bounds.unminimize().then(() => tell(session, "Page.bringToFront")),
+    hide: () => (layout ? void layout.hide().catch(() => {}) : bounds.minimize()),
+    bringForward: () => void bringForward().catch(() => {}), // it has just been closed
     onClose: (decide) => {
       mayClose = decide;
     },
@@ -81,6 +81,12 @@ export async function openBrowserWindow(
       return () => events.off(event, callback);
     },
   };
+
+  async function bringForward(): Promise<void> {
+    await layout?.show();
+    await bounds.unminimize();
+    await session.send("Page.bringToFront");
+  }
 
   function end(): void {
     if (destroyed) return;

@@ -24,7 +24,7 @@ export function followLayout({ session, screen, windowClass, onChange }: LayoutO
     (window) => screen.onWindowEvent(window, () => void checkState(window)),
     (error) => console.error(`[Browser] ${error.message}`), // only tabs need it
   );
-  return { screenWindow, current: () => layout };
+  return { screenWindow, current: () => layout, hide, show };
 
   async function findWindow(): Promise<number> {
     const deadline = Date.now() + LONGEST_SEARCH_MS;
@@ -34,6 +34,17 @@ export function followLayout({ session, screen, windowClass, onChange }: LayoutO
       await wait(SEARCH_PAUSE_MS);
     }
     throw new Error("The window isn't on the screen.");
+  }
+
+  /** Its tabs go first: they would stay on the screen without it. */
+  async function hide(): Promise<void> {
+    const window = await screenWindow;
+    change({ isShown: false });
+    screen.hide(window);
+  }
+
+  async function show(): Promise<void> {
+    await screen.show(await screenWindow);
   }
 
   /** The ratio holds the zoom of the page and the scale of the screen. */

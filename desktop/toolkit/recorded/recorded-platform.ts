@@ -12,6 +12,7 @@ import type {
   MessageHandler,
   PageHandle,
   Picker,
+  TrayOptions,
   WindowOptions,
 } from "../platform.ts";
 
@@ -21,8 +22,12 @@ interface DesktopRecord {
   errors: { title: string; content: string }[];
   pickers: Picker[];
   menus: (readonly MenuItem[])[];
+  /** The icons in the tray. */
+  trays: TrayOptions[];
+  balloons: string[];
   /** Paths. */
   drags: string[];
+  /** Paths and addresses. */
   opened: string[];
   revealed: string[];
   /** What the page was told. */
@@ -55,6 +60,8 @@ export function createRecordedPlatform() {
     errors: [],
     pickers: [],
     menus: [],
+    trays: [],
+    balloons: [],
     drags: [],
     opened: [],
     revealed: [],
@@ -101,7 +108,13 @@ export function createRecordedPlatform() {
     session: { onRequest: () => {}, onResponse: () => {}, allowPermissions: () => {} },
     bridge: { handle: addHandler, onMessage: addHandler, handleSync: addHandler },
     dialogs,
+    createTray: (options) => {
+      record.trays.push(options);
+      return () => ({ balloon: (_title, content) => void record.balloons.push(content) });
+    },
+    updates: null,
     shell: {
+      openAddress: async (url) => void record.opened.push(url),
       openPath: async (path) => void record.opened.push(path),
       reveal: async (path) => void record.revealed.push(path),
     },

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { oneAtATime } from "../../../../common/one-at-a-time.ts";
 import type { TabBrowser } from "../../platform.ts";
-import { type BrowserProcess, startBrowser } from "../browser-process.ts";
+import { type BrowserProcess, onPageGone, startBrowser } from "../browser-process.ts";
 import type { BrowserWindow } from "../browser-window.ts";
 import { type DevToolsSession, tell } from "../devtools.ts";
 import { findBrowser } from "../find-browser.ts";
@@ -31,6 +31,8 @@ interface TabBrowserOptions {
   screen: XScreen;
   userData: string;
   rules: SessionRules;
+  /** The process behind a tab's page has ended by itself. */
+  onPageGone(reason: string): void;
 }
 
 const ANY_SIZE = { width: 400, height: 300 };
@@ -40,6 +42,7 @@ export function createTabBrowser({
   screen,
   userData,
   rules,
+  onPageGone: pageGone,
 }: TabBrowserOptions): TabBrowser & { stop(): Promise<void> } {
   const downloads = followDownloads(join(userData, "incoming"));
   const inTurn = oneAtATime();
@@ -73,6 +76,7 @@ export function createTabBrowser({
     browser.ended.then(() => {
       running = null;
     });
+    onPageGone(browser.devTools, pageGone);
     await setPermissions(browser.devTools.browser, rules);
     await downloads.follow(browser.devTools.browser);
     return openWindowSource(browser, screen);

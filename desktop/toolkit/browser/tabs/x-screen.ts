@@ -19,6 +19,10 @@ export interface XScreen {
   write(window: number, property: string, type: string, ...values: (number | string)[]): void;
   /** Whether a window is neither minimised nor hidden. */
   isShown(window: number): Promise<boolean>;
+  /** Takes a window from the screen and out of the task bar, even when it is minimised. */
+  hide(window: number): void;
+  /** Brings it back as it was; by then its manager knows. */
+  show(window: number): Promise<void>;
   /** The corner of a window on the screen; null when the window has gone. */
   cornerOf(window: number): Promise<{ x: number; y: number } | null>;
   /** The window whose class contains a text, wherever its manager has put it. */
@@ -46,6 +50,7 @@ const NAMES = [
 ];
 const ANY_TYPE = 0;
 const NORMAL_STATE = 1;
+const UNMAP_NOTICE = 18;
 const LONGEST_PROPERTY = 250; // in units of four bytes
 
 /** Null where no X server answers. */
@@ -120,6 +125,19 @@ async function connect(): Promise<XScreen> {
     isShown: async (window) => {
       const state = await read(window, "WM_STATE");
       return state.length > 0 && state.readUInt32LE(0) === NORMAL_STATE;
+    },
+    hide: (window) => {
+      client.UnmapWindow(window);
+      // Of a minimised window, which isn't on the screen anyway, its manager hears only by this.
+      const notice = Buffer.alloc(32);
+      notice[0] = UNMAP_NOTICE;
+      notice.writeUInt32LE(root, 4);
+      notice.writeUInt32LE(window, 8);
+      client.SendEvent(root, 0, x11.eventMask.SubstructureNotify | x11.eventMask.SubstructureRedirect, notice);
+    },
+    show: async (window) => {
+      client.MapWindow(window);
+      await read(window, "WM_STATE");
     },
     cornerOf: (window) =>
       ask<{ destX: number; destY: number }>((answer) => client.TranslateCoordinates(window, root, 0, 0, answer)).then(

@@ -48,6 +48,8 @@ declare module "x11" {
     ConfigureWindow(window: number, values: { x: number; y: number; width: number; height: number }): void;
     ReparentWindow(window: number, parent: number, x: number, y: number): void;
     MapWindow(window: number): void;
+    UnmapWindow(window: number): void;
+    SendEvent(to: number, propagate: number, eventMask: number, event: Buffer): void;
     GrabKey(
       window: number,
       ownerEvents: number,
@@ -92,7 +94,7 @@ declare module "x11" {
   }
 
   const x11: {
-    eventMask: Record<"SubstructureNotify" | "PropertyChange" | "FocusChange", number>;
+    eventMask: Record<"SubstructureNotify" | "SubstructureRedirect" | "PropertyChange" | "FocusChange", number>;
     createClient(answer: Answer<XDisplay>): XClient;
   };
   export default x11;
