@@ -45,6 +45,8 @@ const SIDE_EFFECTS: Record<ToolRiskLevel, string> = {
 };
 
 const MAX_EVENT_ERROR_LENGTH = 500;
+/** Whoever calls a tool gets both members with each failure. */
+const NO_DETAILS = { code: null, detail: null };
 
 /** The way to the assistant's tools for everybody: the page, plug-ins, outside agents, and the assistant itself. */
 export function createToolGateway(services: Services) {
@@ -140,7 +142,7 @@ export function createToolGateway(services: Services) {
   function runOfPluginTool({ toolName, args }: ToolCall): Run {
     const { pluginId } = requirePluginTool(toolName);
     const digest = pluginRuntimeTrust.releaseDigest(pluginId);
-    if (!digest) throw new Failure(403, "Plugin is unavailable in this release");
+    if (!digest) throw new Failure(403, "Plugin is unavailable in this release", NO_DETAILS);
     const verify = () => !isSwitchedOff(db, pluginId) && pluginRuntimeTrust.releaseDigest(pluginId) === digest;
     return {
       run: (callId) => callInWindow(services.getMainWindow, { callId, toolName, args, verify }),
@@ -184,7 +186,7 @@ export function createToolGateway(services: Services) {
     const refusal = refusalOf(call.toolName, call.actor);
     if (!refusal) return;
     noteBlocked(call, "plugin_namespace", refusal.message);
-    throw refusal;
+    throw new Failure(refusal.statusCode, refusal.message, NO_DETAILS);
   }
 
   function noteBlocked(call: ToolCall, reason: string, error: string): void {

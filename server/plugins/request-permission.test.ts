@@ -18,6 +18,8 @@ const needs: [request: string, permission: string | null, body?: object][] = [
   ["POST /api/collections/abc", "collections:write"],
   ["GET /api/collectionsabc", null],
   ["POST /api/assets/import-preflight", "models:write"],
+  ["POST /api/eagle-import", "models:write"],
+  ["POST /api/mixed-import/start", "models:write"],
   ["GET /api/stats", "models:read"],
   ["PATCH /api/models/abc", "models:write"],
   ["DELETE /api/models/abc", "models:delete"],

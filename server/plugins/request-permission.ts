@@ -16,6 +16,7 @@ const PERMISSIONS: readonly [paths: RegExp, read: string, change?: string, remov
   [/^\/api\/ai-classify$/, "models:write"],
   [/^\/api\/collections(\/|$)/, "collections:read", "collections:write"],
   [/^\/api\/(assets\/(remote|import)|mw\/|(printables|thingiverse|mmf|sketchfab)\/grab$)/, "models:write"],
+  [/^\/api\/(eagle-import|mixed-import|scan-and-import)(\/|$)/, "models:write"],
   [/^\/api\/((models|trash|batch)(\/|$)|stats$)/, "models:read", "models:write", "models:delete"],
   [/^\/api\/events(\/|$)/, "events:subscribe", "events:emit"],
 ];

@@ -1,12 +1,12 @@
 import { randomInt, randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
-import { normalizeModelPatch } from "../../../common/asset-contracts.ts";
 import type { UnknownRecord } from "../../../common/exact-record.ts";
 import { listOf } from "../../../common/product/loose-values.ts";
 import { SKU_CHARS } from "../../db/asset-code.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { moveMembership } from "../../db/collection-membership.ts";
 import { mirroredTags } from "../../db/mirror-rows.ts";
+import { patchOf } from "../tools/tool-arguments.ts";
 
 // The server works with the same library at the same time, so every change begins its transaction with the write lock.
 
@@ -77,7 +77,7 @@ export function getModel(db: Database, { id }: UnknownRecord) {
 /** Changes what is named, and counts that as one change. */
 export function updateModel(db: Database, args: UnknownRecord) {
   const { name, notes, rating, collectionId, tags } = args;
-  const patch = normalizeModelPatch({ name, notes, rating, collectionId, tags });
+  const patch = patchOf({ name, notes, rating, collectionId, tags });
   const columns = Object.keys(patch);
   const update = db.transaction(() => {
     const before = requireModel(db, args.id);

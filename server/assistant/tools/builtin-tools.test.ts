@@ -41,6 +41,13 @@ test("an edit takes the asset from its collection to another one, and out of no 
   expect(events).toHaveLength(1);
 });
 
+test("a single tag may come as a text, and takes the place of the others only then", () => {
+  const { db, run } = openTools();
+  addAsset(db, { id: "a", tags: ["Old", "Toy"] });
+  expect(run("update_model", { id: "a", tags: "Gift" }).tags).toEqual(["Gift"]);
+  expect(run("update_model", { id: "a", tags: [] }).tags).toEqual([]);
+});
+
 test("the assistant is named as the one that did it, and the audit trail says who had it done", () => {
   const { db, emitEvent: _, ...library } = openAssetLibrary();
   const actors: unknown[] = [];

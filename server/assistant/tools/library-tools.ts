@@ -1,5 +1,4 @@
 import type { Database } from "better-sqlite3";
-import { normalizeModelPatch } from "../../../common/asset-contracts.ts";
 import { Failure } from "../../../common/failure.ts";
 import { firstText } from "../../../common/product/loose-values.ts";
 import type { ChangeServices } from "../../assets/asset-change.ts";
@@ -15,7 +14,7 @@ import { trashAsset } from "../../assets/trash/asset-trashing.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { BuiltinTool } from "./builtin-tool.ts";
-import { countOf, LIST, NUMBER, schemaOf, TEXT, textsOf } from "./tool-arguments.ts";
+import { countOf, LIST, NUMBER, patchOf, schemaOf, TEXT, textsOf } from "./tool-arguments.ts";
 
 export interface LibraryToolLibrary
   extends ChangeServices,
@@ -51,14 +50,14 @@ export function createLibraryTools(library: LibraryToolLibrary): Record<string, 
       parameters: schemaOf({ id: TEXT, name: TEXT, tags: LIST, notes: TEXT, rating: NUMBER }, ["id"]),
       mcpExposed: true,
       run: (args, actor) =>
-        editAsset(library, requireAsset(args.id), normalizeModelPatch(args), actor, { keepsOtherCollections: true }),
+        editAsset(library, requireAsset(args.id), patchOf(args), actor, { keepsOtherCollections: true }),
     },
     create_model: {
       description: "在库中新建一个模型条目",
       parameters: schemaOf({ name: TEXT, tags: LIST, notes: TEXT, sourceUrl: TEXT }, ["name"]),
       mcpExposed: true,
       async run(args, actor) {
-        const { name, tags = [], notes } = normalizeModelPatch(args);
+        const { name, tags = [], notes } = patchOf(args);
         if (!name) throw new Failure(400, "name is required");
         const [source, sourceUrl] = [firstText(args.source) ?? "agent", firstText(args.sourceUrl)];
         const { id } = await createAsset(library, { name, tags, notes: notes ?? "", source, sourceUrl }, actor);

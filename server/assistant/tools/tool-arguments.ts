@@ -1,3 +1,5 @@
+import { type ModelPatch, normalizeModelPatch } from "../../../common/asset-contracts.ts";
+import type { UnknownRecord } from "../../../common/exact-record.ts";
 import { listOf, textOf } from "../../../common/product/loose-values.ts";
 
 /** Types of arguments, in the words of JSON schema. */
@@ -18,6 +20,11 @@ export function schemaOf(properties: Readonly<Record<string, object>>, required:
 export function textsOf(value: unknown): string[] {
   const list = typeof value === "string" ? [value] : listOf(value);
   return list.map(textOf).filter(Boolean);
+}
+
+/** What a call writes into an asset. A single tag may come as a text: taken for no list, it would clear all tags. */
+export function patchOf(args: UnknownRecord): ModelPatch {
+  return normalizeModelPatch(typeof args.tags === "string" ? { ...args, tags: textsOf(args.tags) } : args);
 }
 
 /** The whole number that a value begins with, when it is 1 or more. */

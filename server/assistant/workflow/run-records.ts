@@ -2,12 +2,15 @@ import type { Database } from "better-sqlite3";
 import { recordOrEmpty } from "../../../common/exact-record.ts";
 import type { WorkflowRun } from "./workflow-runs.ts";
 
-/** What a try has answered earlier; null for nothing. */
-export function readKeptOutput(db: Database, tryKey: string): unknown {
+/** What one of these tries has answered earlier; null for nothing. */
+export function readKeptOutput(db: Database, tryKeys: readonly string[]): unknown {
   const text = db
-    .prepare<[string], string>("SELECT result_json FROM step_idempotency WHERE idempotency_key = ?")
+    .prepare<[string], string>(`
+      SELECT result_json FROM step_idempotency
+      WHERE idempotency_key IN (SELECT value FROM json_each(?)) AND result_json <> 'null'
+    `)
     .pluck()
-    .get(tryKey);
+    .get(JSON.stringify(tryKeys));
   return JSON.parse(text ?? "null");
 }
 

@@ -41,14 +41,15 @@ export function createStepTools(services: ToolServices, { runId, isCancelled, ar
   /** Tries as often as the step allows. A tool that has done its work isn't called again, whoever asks. */
   async function runTool(step: WorkflowStep): Promise<ToolEnd> {
     const { maxTries, delayAfter } = readRetryPolicy(step.retryPolicy);
+    const keyOf = (attempt: number) => `${runId}:${step.id}:${attempt}`;
+    const everyKey = Array.from({ length: MAX_TRIES }, (_, index) => keyOf(index + 1));
+    const kept = readKeptOutput(db, everyKey);
+    if (kept !== null) return { output: kept };
     for (let attempt = 1; !isCancelled(); attempt++) {
-      const tryKey = `${runId}:${step.id}:${attempt}`;
-      const kept = readKeptOutput(db, tryKey);
-      if (kept !== null) return { output: kept };
       if (Date.now() > endsAt) return { error: "Capability token denied: token_expired", wasCalled: attempt > 1 };
       try {
         const output = await callTool(step);
-        keepOutput(db, tryKey, output);
+        keepOutput(db, keyOf(attempt), output);
         return { output };
       } catch (thrown) {
         const error = (thrown as Error).message;

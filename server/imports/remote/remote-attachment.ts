@@ -54,11 +54,12 @@ export async function attachRemoteFiles(
   }
 
   function store(): RemoteAnswer {
+    const now = library.getModelById(id); // an edit made during the download is none of this change
     const files = attachFetchedFiles(library, before!, fetched, { operationId: call.planId, createdBy: actor.id });
     recordAssetChange(library, {
       actor,
       id,
-      before,
+      before: now,
       after: library.getModelById(id),
       sidecarsOf: [id],
       audit: "UPDATE",

@@ -102,7 +102,7 @@ test("a plug-in uses the server's tools and its own, but not those of others", a
   expect(answers.map(({ status }) => status)).toEqual([200, 200, 403, 403]);
   expect(answers[1]!.body.result).toEqual({ sorted: { by: "name" } });
   const refusal = `Plugin "tidier" cannot call another plugin's tool.`;
-  expect(answers[2]!.body.error).toBe(refusal);
+  expect(answers[2]!.body).toEqual({ error: refusal, code: null, detail: null });
   expect(logs()).toEqual([
     ["get_stats", "plugin", "tidier", "succeeded", null],
     ["tidier:sort", "plugin", "tidier", "succeeded", null],

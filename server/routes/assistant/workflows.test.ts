@@ -119,6 +119,20 @@ test("a cancelled run ends with the tool that runs at the moment, whoever else h
   expect(await cancel(runId)).toMatchObject({ alreadyTerminal: true });
 });
 
+test("who takes a cancelled run up again doesn't get done twice what was done by then", async () => {
+  const slow = createSlowTool();
+  const { run, approve, cancel, tool } = await openWorkflows(slow.work);
+  tool.mockRejectedValueOnce(new Error("busy"));
+  const { runId } = await run([{ tool: "work", retryPolicy: { maxAttempts: 2, backoffMs: 1 } }]);
+  const approval = approve(runId);
+  await vi.waitFor(() => expect(tool).toHaveBeenCalledTimes(2), 60_000);
+  await cancel(runId);
+  slow.end();
+  expect(await approval).toMatchObject({ status: "cancelled" });
+  expect(await approve(runId)).toMatchObject({ approved: 1, status: "done" });
+  expect(tool).toHaveBeenCalledTimes(2);
+});
+
 test("a run that waits in its middle goes on as the same run", async () => {
   const { run, approve, told, statesOf } = await openWorkflows();
   const { runId, status } = await run([

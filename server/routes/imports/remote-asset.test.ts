@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { addAsset } from "../../../testing/assets.ts";
 import { openOutsideWorld } from "../../../testing/outside-world.ts";
 import { openPluginProgram, type PluginProgramContext } from "../../../testing/plugin-program.ts";
+import { undoAuditEntry } from "../../assistant/agent-undo.ts";
 import { createImportRetryRegistry } from "../../imports/import-retry-registry.ts";
 import { createImportRunStore, type ImportRunStore } from "../../imports/import-run-store.ts";
 import { registerImportRunRoutes } from "./import-runs.ts";
@@ -222,6 +223,17 @@ test("only a change of its files keeps new ones out of an asset", async () => {
     body: { error: "The model changed during this download. Retry the missing files." },
   });
   expect(listStored()).toEqual(["late.stl"]);
+});
+
+test("to undo an attachment never takes back what the user has edited during the download", async () => {
+  const program = await startPlugin();
+  const { db, askAsPlugin, getModelById } = program;
+  addAsset(db, { id: "a", name: "Old", files: [] });
+  const renamed = during("/renamed", () => db.exec("UPDATE models SET name = 'New'"));
+  await askAsPlugin(REMOTE, { operation: "attach", modelId: "a", files: [renamed] });
+  const undo = () => undoAuditEntry(program, "1", { type: "user", id: "local" });
+  expect(undo).toThrow("Update has no reversible fields.");
+  expect(getModelById("a")).toMatchObject({ name: "New", files: [{ name: "late.stl" }] });
 });
 
 test("print profiles may be missing, are never empty, and aren't loaded twice", async () => {
