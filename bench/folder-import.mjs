@@ -35,7 +35,8 @@ async function measure(files) {
     console.log(`\n${files} files`);
     console.log(`cp -r: ${copyMs.toFixed(0)} ms, sha256sum: ${hashMs.toFixed(0)} ms`);
     console.log(`import: ${importMs.toFixed(0)} ms, ${(importMs / (copyMs + hashMs)).toFixed(2)} times both together`);
-    await untilIdle(dataDir);
+    const afterwardsMs = await timeOf(() => untilIdle(dataDir));
+    console.log(`until all covers and analyses are there: another ${(afterwardsMs / importMs).toFixed(1)} imports`);
     print("without an import", await watch(pid, wait(5000)));
     print("during the next import", await watch(pid, importFolder(second)));
   });

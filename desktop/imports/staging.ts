@@ -1,11 +1,15 @@
 import { createReadStream, createWriteStream } from "node:fs";
-import { rm } from "node:fs/promises";
+import { rm, stat } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
+import { createFileCopier } from "../../server/files/file-copy.ts";
 
 /** What must stay free beyond the copies. */
 const DEFAULT_TEMP_SAFETY_BYTES = 256 * 1024 * 1024;
 /** Larger than usual, since the page is told of each piece. */
 const PIECE_BYTES = 1024 * 1024;
+
+/** For files of one piece: opening streams for them takes much longer than copying. */
+const copyInThread = createFileCopier();
 
 export const preparationCancelled = () =>
   Object.assign(new Error("Import preparation was cancelled."), { code: "IMPORT_CANCELLED" });
@@ -28,8 +32,16 @@ export async function copyLocalImportFile(
   destinationPath: string,
   { signal, onProgress }: { signal?: AbortSignal; onProgress?: (chunkBytes: number) => void } = {},
 ): Promise<void> {
-  const source = createReadStream(sourcePath, { highWaterMark: PIECE_BYTES });
   try {
+    signal?.throwIfAborted();
+    const { size } = await stat(sourcePath);
+    if (size <= PIECE_BYTES) {
+      const bytes = await copyInThread(sourcePath, destinationPath);
+      signal?.throwIfAborted();
+      onProgress?.(bytes);
+      return;
+    }
+    const source = createReadStream(sourcePath, { highWaterMark: PIECE_BYTES });
     await pipeline(source, countBytes, createWriteStream(destinationPath, { flags: "wx" }), { signal });
   } catch (error) {
     throw signal?.aborted ? preparationCancelled() : error;

@@ -14,6 +14,9 @@ const HAS_LOCAL_FILE_ROW = `EXISTS (
   SELECT 1 FROM model_files WHERE modelId = models.id AND downloaded = 1 AND localName <> ''
 )`;
 
+/** The ids of all assets without files. Asked once for a statement, which is much faster than for each asset. */
+const WITHOUT_FILE_ROWS = "SELECT id FROM models EXCEPT SELECT modelId FROM model_files";
+
 const FILE_STATE_CONDITIONS: Record<FileState, string> = {
   local: HAS_LOCAL_FILE_ROW,
   remote: `(${HAS_FILE_ROW} AND NOT ${HAS_LOCAL_FILE_ROW})`,
@@ -60,7 +63,7 @@ export function appendFileFormatFilter(conds: string[], params: unknown[], input
   const list = placeholders(formats);
   conds.push(`(
     models.id IN (SELECT modelId FROM model_files WHERE fileType IN (${list}))
-    OR (models.files <> '[]' AND NOT ${HAS_FILE_ROW} AND EXISTS (
+    OR (models.id IN (${WITHOUT_FILE_ROWS}) AND models.files <> '[]' AND EXISTS (
       SELECT 1 FROM json_each(legacy_file_formats(models.files)) WHERE value IN (${list})
     ))
   )`);

@@ -14,8 +14,8 @@ export interface Scope {
 
 type TakeCensus = (scope: Scope) => Census;
 
-/** Up to so many assets it is faster to look their files up than to read the files of all. */
-const MAX_ASSETS_LOOKED_UP = 10_000;
+/** Up to this share of the library's assets it is faster to look their files up than to read the files of all. */
+const MAX_SHARE_LOOKED_UP = 1 / 4;
 
 /** Counts scopes for one answer; one that is asked for again isn't counted again. */
 export function createCensusTaker(db: Database): TakeCensus {
@@ -92,7 +92,8 @@ function countFiles(db: Database, assetIds: string[]): FileCensus {
 
 /** One entry a file in each column; for a small scope only the files of its own assets. */
 function readFiles(db: Database, assetIds: string[]) {
-  const isSmall = assetIds.length <= MAX_ASSETS_LOOKED_UP;
+  const library = db.prepare<[], number>("SELECT COUNT(*) FROM models").pluck().get()!;
+  const isSmall = assetIds.length <= library * MAX_SHARE_LOOKED_UP;
   const [owners, formats, localMarks] = db
     .prepare<string[], [string, string, string | null]>(`
       SELECT

@@ -17,6 +17,8 @@ const UNUSABLE_FILE_CODES = new Set([
   "SQLITE_CORRUPT_INDEX",
 ]);
 
+const CHECK_SETTINGS = ["cache_size = -65536", "mmap_size = 268435456"];
+
 /** Whoever starts the server tells these refusals apart by their message alone. */
 const invalidVersion = () => new Error("ERR_DB_SCHEMA_VERSION_INVALID");
 const newerThanApp = () => new Error("ERR_DB_NEWER_THAN_APP");
@@ -52,6 +54,8 @@ export async function inspectLibrary(
     const dataVersion = readDataVersion(reader);
     db = new Database(filename, { fileMustExist: true });
     db.pragma("query_only = ON");
+    // The check reads every page, and many of them often.
+    for (const setting of CHECK_SETTINGS) db.pragma(setting);
     verifyIntegrity(db);
     const needsChanges = hasPendingChanges(reader, version, legacyPath);
     if (needsChanges) await backupOrRefuse(reader, backupDir);

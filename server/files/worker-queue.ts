@@ -3,14 +3,13 @@ import type { Worker } from "node:worker_threads";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { startWorker } from "./built.ts";
 
-/** Files lie outside of the heap: only a hostile one makes a thread need more. */
-const HEAP_MIB = 512;
-
 export interface WorkerQueueOptions {
   /** For one job. */
   timeoutMs?: number;
   /** An idle thread is kept for a moment: starting one takes longer than most jobs. Its memory is only free without it. */
   idleMs?: number;
+  /** Files lie outside of the heap: only a hostile one makes a thread need more than usual. */
+  heapMib?: number;
 }
 
 const threadEnded = () => new Error("The thread ended before it had an answer.");
@@ -22,7 +21,7 @@ const threadEnded = () => new Error("The thread ended before it had an answer.")
  */
 export function createWorkerQueue(
   module: string,
-  { timeoutMs = 120_000, idleMs = 5_000 }: WorkerQueueOptions = {},
+  { timeoutMs = 120_000, idleMs = 5_000, heapMib = 512 }: WorkerQueueOptions = {},
 ): (job: unknown) => Promise<unknown> {
   const inTurn = oneAtATime();
   let thread: Worker | undefined;
@@ -47,7 +46,7 @@ export function createWorkerQueue(
   }
 
   function startThread(): Worker {
-    const started = startWorker(module, null, { maxOldGenerationSizeMb: HEAP_MIB });
+    const started = startWorker(module, null, { maxOldGenerationSizeMb: heapMib });
     started.on("error", () => {}); // one that comes after an answer would end the server
     started.on("exit", () => {
       if (thread === started) thread = undefined;

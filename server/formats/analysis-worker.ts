@@ -1,9 +1,9 @@
-import { parentPort, workerData } from "node:worker_threads";
+import { parentPort } from "node:worker_threads";
 import { type AnalysisRequest, type AnalysisResult, analyzeFile } from "./file-analysis.ts";
 
 export type AnalysisMessage = ({ ok: true } & AnalysisResult) | { ok: false; error: "analysis_failed" };
 
-parentPort?.postMessage(answer(workerData));
+parentPort?.on("message", (request: AnalysisRequest) => parentPort!.postMessage(answer(request)));
 
 function answer(request: AnalysisRequest): AnalysisMessage {
   try {

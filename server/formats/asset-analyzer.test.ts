@@ -45,6 +45,15 @@ test("files that aren't measured leave the measures alone", async () => {
   expect(broken.row).toMatchObject({ properties_json: "null", triangles: 99 });
 });
 
+test("a file that can't be read leaves the analyses beside and after it alone", async () => {
+  const sound = { filePath: putFile(join(folder, "sound.stl"), binaryStl()), assetType: "3d_model" };
+  const gone = { ...sound, filePath: join(folder, "gone.stl") };
+  for (let round = 0; round < 3; round++) {
+    const results = await Promise.all([sound, gone, sound].map((file) => analyzeAndStore(file)));
+    expect(results).toMatchObject([{ triangles: 4 }, { error: "analysis_failed" }, { triangles: 4 }]);
+  }
+});
+
 test("a vanished file is a failure that is kept, and a verdict that none could be reached", async () => {
   const file = { filePath: join(folder, "gone.stl"), assetType: "3d_model" };
   expect(await analyzeAndStore({ ...file, db: openTestLibrary() })).toEqual({ error: "analysis_failed" });

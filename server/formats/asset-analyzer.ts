@@ -80,10 +80,46 @@ function measuresOf({ dimensions, volumeCm3 = null, health = "ok", issues = [], 
 
 type WorkerAnswer = AnalysisMessage | { ok: false; error: string };
 
-/** Every file gets a thread of its own: what a hostile one does to it touches no other. */
-function runWorker({ filePath, mimeType = "", assetType = "other" }: AnalyzedFile, mode: AnalysisRequest["mode"]) {
+/** Starting a thread takes hundreds of times as long as most analyses, so one that is done waits a while for the next. */
+const KEPT_FOR_MS = 5_000;
+let waitingThread: Worker | undefined;
+let endOfWaiting: NodeJS.Timeout | undefined;
+
+/** Any failure costs the thread: what a hostile file did to it touches no other. */
+async function runWorker(
+  { filePath, mimeType = "", assetType = "other" }: AnalyzedFile,
+  mode: AnalysisRequest["mode"],
+) {
   const request: AnalysisRequest = { filePath, mimeType, assetType, mode };
-  return firstAnswer(() => startWorker("server/formats/analysis-worker", request));
+  let thread: Worker | undefined;
+  const answer = await firstAnswer(() => {
+    thread = takeThread();
+    thread.postMessage(request);
+    return thread;
+  });
+  if (answer.ok && !waitingThread) keepThread(thread!);
+  else void thread?.terminate();
+  return answer;
+}
+
+function takeThread(): Worker {
+  clearTimeout(endOfWaiting);
+  const thread = waitingThread ?? startWorker("server/formats/analysis-worker", null);
+  waitingThread = undefined;
+  thread.ref();
+  return thread;
+}
+
+function keepThread(thread: Worker): void {
+  waitingThread = thread;
+  thread.unref();
+  thread.once("exit", () => {
+    if (waitingThread === thread) waitingThread = undefined;
+  });
+  endOfWaiting = setTimeout(() => {
+    waitingThread = undefined;
+    void thread.terminate();
+  }, KEPT_FOR_MS).unref();
 }
 
 /** Whatever happens to the thread first is the answer; a thread that takes too long is ended. */
@@ -105,6 +141,8 @@ export function firstAnswer(start: () => Worker, timeoutMs = TIMEOUT_MS): Promis
 
     function answer(first: WorkerAnswer): void {
       clearTimeout(timer);
+      for (const event of ["message", "error", "exit"]) worker.removeAllListeners(event);
+      worker.on("error", () => {}); // one that comes after the answer would end the server
       resolve(first);
     }
   });

@@ -1,8 +1,8 @@
 import { renameSync, rmSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
-import { replaceFile } from "../files/replace-file.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
 import { findCoverInThread } from "./cover-thread.ts";
@@ -93,14 +93,17 @@ export async function runPreviewPipeline(request: PreviewPipelineRequest): Promi
   const { filePath, coversDir, modelId, db, generateHover = false, isMainFile = () => true } = request;
   const picture = await extractPreview(filePath);
   if (!picture) return null;
+  const unfinished = temporaryPath(coversDir);
   try {
+    // Without the flush, a power failure could leave an empty cover, which nobody would make again.
+    await writeFile(unfinished, picture, { flag: "wx", flush: true });
     const coverFile = `${modelId}_preview.${isWebp(picture) ? "webp" : "png"}`;
     // Nothing waits from here on: the asset that is found now also gets the picture.
     const former = db ? findCover(db, modelId) : null;
     if (former === undefined) return null;
     const wasMadeHere = former !== null && MADE_HERE.some((ending) => former === modelId + ending);
     if (wasMadeHere && !isMainFile()) return null;
-    replaceFile(join(coversDir, coverFile), picture);
+    renameSync(unfinished, join(coversDir, coverFile));
     if (db && (!former || wasMadeHere)) setCover(db, modelId, coverFile);
     // The clip of a video would play over the picture of another file.
     const outdated = wasMadeHere ? [former, clipOf(modelId)].filter((name) => name !== coverFile) : [];
@@ -112,6 +115,8 @@ export async function runPreviewPipeline(request: PreviewPipelineRequest): Promi
     return coverFile;
   } catch {
     return null;
+  } finally {
+    rmSync(unfinished, { force: true });
   }
 }
 

@@ -19,36 +19,50 @@ export interface ModelListResult {
 const DEFAULT_LIMIT = 48;
 const MAX_LIMIT = 10_000;
 
+interface Order {
+  by: string;
+  /** The same order from its end. */
+  reversed: string;
+  /** Leads through the assets in this order, but for those that are alike in its first column. */
+  index?: string;
+}
+
 /** Every order ends with the id, so that pages neither repeat nor skip an asset. */
-const ORDERS = {
-  date: "addedAt DESC, id",
-  date_asc: "addedAt, id DESC",
-  name: "name COLLATE NOCASE, id",
-  name_desc: "name COLLATE NOCASE DESC, id DESC",
-  rating: "rating DESC, addedAt DESC, id",
-  size: "COALESCE(volumeCm3, 0) DESC, id",
-  print: "printCount DESC, id",
-  order_asc: "sortOrder, addedAt DESC, id",
+const ORDERS: Record<string, Order> = {
+  date: { by: "addedAt DESC, id", reversed: "addedAt, id DESC", index: "idx_m_addedAt" },
+  date_asc: { by: "addedAt, id DESC", reversed: "addedAt DESC, id", index: "idx_m_addedAt" },
+  name: { by: "name COLLATE NOCASE, id", reversed: "name COLLATE NOCASE DESC, id DESC", index: "idx_m_name" },
+  name_desc: { by: "name COLLATE NOCASE DESC, id DESC", reversed: "name COLLATE NOCASE, id", index: "idx_m_name" },
+  rating: { by: "rating DESC, addedAt DESC, id", reversed: "rating, addedAt, id DESC" },
+  size: { by: "COALESCE(volumeCm3, 0) DESC, id", reversed: "COALESCE(volumeCm3, 0), id DESC" },
+  print: { by: "printCount DESC, id", reversed: "printCount, id DESC" },
+  order_asc: { by: "sortOrder, addedAt DESC, id", reversed: "sortOrder DESC, addedAt, id DESC" },
 };
 
 /** Answers one page of assets for any combination of filters, with counts of everything that matches. */
 export function createModelList(db: Database): (query: ModelListQuery) => ModelListResult {
   registerModelFilters(db);
-  return function listModels(query) {
+  // One transaction: the page and the counts are of the same moment, even while other programs write.
+  return db.transaction((query) => {
     const { matching, facets } = readListScopes(db, query);
     const takeCensus = createCensusTaker(db);
     const summary = readModelScopeSummary(db, matching, [], takeCensus);
     const page = positiveInteger(query.page, 1);
     const limit = Math.min(positiveInteger(query.limit, DEFAULT_LIMIT), MAX_LIMIT);
     return {
-      models: readPage(db, matching, { sort: firstText(query.sort), limit, offset: (page - 1) * limit }),
+      models: readPage(db, matching, {
+        sort: firstText(query.sort),
+        limit,
+        offset: (page - 1) * limit,
+        matches: summary.assets,
+      }),
       total: summary.assets,
       page,
       pages: Math.ceil(summary.assets / limit),
       summary,
       facets: readModelFacets(db, facets, [], takeCensus),
     };
-  };
+  });
 }
 
 /** The assets that a query selects, in its order, without the figures that the list has beside them. */
@@ -57,25 +71,57 @@ export function findModels(
   query: ModelListQuery,
   range: { limit: number; offset?: number },
 ): AssetRecord[] {
-  return readPage(db, readListScopes(db, query).matching, { sort: firstText(query.sort), offset: 0, ...range });
+  const find = db.transaction(() => {
+    const { matching } = readListScopes(db, query);
+    const matches = countAssets(db, matching);
+    return readPage(db, matching, { sort: firstText(query.sort), offset: 0, ...range, matches });
+  });
+  return find();
 }
 
-function readPage(
-  db: Database,
-  { where, params = [] }: Scope,
-  { sort, limit, offset }: { sort: string; limit: number; offset: number },
-): AssetRecord[] {
-  const order = Object.hasOwn(ORDERS, sort) ? ORDERS[sort as keyof typeof ORDERS] : ORDERS.date;
-  const rows = db
-    .prepare<unknown[], ModelRow>(`
-      SELECT * FROM models
+interface PageRange {
+  sort: string;
+  limit: number;
+  offset: number;
+  /** How many assets the scope has. */
+  matches: number;
+}
+
+/** Sorts nothing but the numbers of the rows, from the nearer end, and then fetches the rows of the page alone. */
+function readPage(db: Database, { where, params = [] }: Scope, range: PageRange): AssetRecord[] {
+  const { sort, offset, matches } = range;
+  const limit = Math.min(range.limit, matches - offset);
+  if (limit <= 0) return [];
+  const order = Object.hasOwn(ORDERS, sort) ? ORDERS[sort]! : ORDERS.date!;
+  const fromEnd = matches - offset - limit;
+  const isNearEnd = fromEnd < offset;
+  const skipped = isNearEnd ? fromEnd : offset;
+  const walksIndex = order.index && isSoonFound(db, { wanted: skipped + limit, matches });
+  const rowids = db
+    .prepare<unknown[], number>(`
+      SELECT rowid FROM models ${walksIndex ? `INDEXED BY ${order.index}` : ""}
       ${where}
-      ORDER BY ${order}
+      ORDER BY ${isNearEnd ? order.reversed : order.by}
       LIMIT ? OFFSET ?
     `)
-    // A larger offset than SQLite can count to is an error there.
-    .all(...params, limit, Math.min(offset, Number.MAX_SAFE_INTEGER));
-  return rows.map((row) => rowToModel(row));
+    .pluck()
+    .all(...params, limit, skipped);
+  if (isNearEnd) rowids.reverse();
+  const readRow = db.prepare<[number], ModelRow>("SELECT * FROM models WHERE rowid = ?");
+  return rowids.map((rowid) => rowToModel(readRow.get(rowid)!));
+}
+
+/** Whether walking through the library until enough assets match looks at fewer than there are matches to be sorted. */
+function isSoonFound(db: Database, { wanted, matches }: { wanted: number; matches: number }): boolean {
+  const walked = (wanted / matches) * countAssets(db, { where: "" });
+  return walked < matches;
+}
+
+function countAssets(db: Database, { where, params = [] }: Scope): number {
+  return db
+    .prepare<unknown[], number>(`SELECT COUNT(*) FROM models ${where}`)
+    .pluck()
+    .get(...params)!;
 }
 
 function positiveInteger(value: unknown, usual: number): number {

@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
+import type { PreviewRequest } from "../../assets/asset-pipeline.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
 import { createFileCopier } from "../../files/file-copy.ts";
 import { endJob, isJobCancelRequested, reportJob } from "../../tasks/job-queue.ts";
@@ -46,19 +47,26 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   const { db, auditLog, emitEvent } = services;
   const { taskId, job, request, units, results, collection, run, claim, cancellation } = folderImport;
   const events = createFolderImportEvents(emitEvent, folderImport);
+  const waitingCovers: PreviewRequest[] = [];
   try {
-    await withRareCheckpoints(db, importUnits);
+    await withRareCheckpoints(db, importUnits).finally(makeCovers);
     await run.waitWhilePaused(); // nothing may be awaited between here and the end of the run: no pause can slip in
     finish();
   } catch (error) {
     fail(error as Error);
   }
 
+  /** Covers would compete with the import for the disk. Those that the end of the process prevents, its next start makes. */
+  function makeCovers(): void {
+    for (const request of waitingCovers) services.schedulePreview(request);
+  }
+
   async function importUnits(): Promise<void> {
     const catalog = await readLibraryCatalog(db);
     const copyFileIndependent = createFileCopier();
     const collectionId = collection.id;
-    const context = { library: services, request, catalog, collectionId, passCheckPoint, copyFileIndependent };
+    const library = { ...services, schedulePreview: (cover: PreviewRequest) => waitingCovers.push(cover) };
+    const context = { library, request, catalog, collectionId, passCheckPoint, copyFileIndependent };
     for (const unit of units) {
       const result = isCancelled() ? null : await importUnit(context, unit);
       if (!result) return;

@@ -1,10 +1,10 @@
 import type { Express } from "express";
-import { createModelList } from "../../assets/list/model-list.ts";
+import { createModelListAnswer } from "../../assets/list/model-list-answer.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 export function registerModelListRoutes(app: Express, { db }: Pick<RouteContext, "db">): void {
-  const listModels = createModelList(db);
-  app.get("/api/models", (req, res) => {
-    res.json(listModels(req.query));
+  const answerList = createModelListAnswer(db);
+  app.get("/api/models", async (req, res) => {
+    res.type("json").send(await answerList(req.query));
   });
 }
