@@ -42,7 +42,12 @@ export async function discard(folder: string): Promise<void> {
 export function finishPluginChanges(root: string): void {
   for (const name of listInstallerFolders(root)) {
     const pluginId = /^\.__backup_(.+)_[0-9a-f-]{36}$/.exec(name)?.[1];
-    if (pluginId && !existsSync(join(root, pluginId))) renameSync(join(root, name), join(root, pluginId));
-    else rmSync(join(root, name), { recursive: true, force: true });
+    try {
+      if (pluginId && !existsSync(join(root, pluginId))) renameSync(join(root, name), join(root, pluginId));
+      else rmSync(join(root, name), { recursive: true, force: true });
+    } catch (error) {
+      // One that is in use must not keep the others from going back. The next start tries it again.
+      console.warn(`[PluginInstall] ${name} could not be tidied up:`, (error as Error).message);
+    }
   }
 }

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, statSync, writeFileSync } from "nod
 import { dirname, join } from "node:path";
 import type { UnknownRecord } from "../../common/exact-record.ts";
 import { Failure } from "../../common/failure.ts";
+import { isValidPluginId } from "../../common/plugin-platform.ts";
 import { openArchive } from "../files/archive-reader.ts";
 import { validateZipArchive } from "../files/archive-safety.ts";
 import { safeJoin } from "../files/contained-path.ts";
@@ -52,9 +53,12 @@ export function stagePackage({ sourcePath, folder, ...expected }: StagingRequest
     writeFileSync(target, read(MAX_PLUGIN_FILE_BYTES));
   }
   const { status, manifest, keyId, fingerprint } = requireTrusted(verifyPluginDirectory(folder, expected));
+  const { id: pluginId } = manifest;
+  // A signature takes a number for its text, but nobody would find the plug-in afterwards.
+  if (!isValidPluginId(pluginId)) throw installError("Plugin manifest must have a valid id");
   return {
     folder,
-    pluginId: String(manifest.id),
+    pluginId,
     manifest,
     signatureStatus: status,
     signatureKeyId: keyId,

@@ -99,6 +99,7 @@ test("whatever is wrong with a package, it is refused, and the installed version
     ["a path that climbs", archive({ "../evil.js": "" }), "ARCHIVE_UNSAFE_PATH"],
     ["a link", changed((path) => symlinkSync("/", join(path, "link"))), "PLUGIN_SIGNATURE_INVALID"],
     ["a later platform", zipOf({ ...newer, minAppVersion: "3.0.0" }), "PLUGIN_APP_VERSION_UNSUPPORTED"],
+    ["an id that is no text", zipOf({ ...newer, id: 5 }), "PLUGIN_INSTALL_FAILED"],
     ["no archive", putFile(join(createTestFolder(), "a.zip"), "no archive"), "PLUGIN_INSTALL_FAILED"],
   ];
   for (const [what, path, code] of packages) {

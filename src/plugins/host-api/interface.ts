@@ -70,11 +70,13 @@ export function createFileTypes(host: PluginHost) {
 }
 
 /** The commands of the page and of all plug-ins, and what the page shows. */
-export const commands = {
-  async execute(commandId: string, args?: unknown) {
-    const handler = window.__qvCommandRegistry?.get(commandId)?.handler;
-    if (!handler) throw new Error(`Command not found: ${commandId}`);
-    return handler(args);
-  },
-  getContext: () => window.__qvAppContext ?? { view: "library", selectedModelId: null },
-};
+export function createCommands() {
+  return {
+    async execute(commandId: string, args?: unknown) {
+      const handler = window.__qvCommandRegistry?.get(commandId)?.handler;
+      if (!handler) throw new Error(`Command not found: ${commandId}`);
+      return handler(args);
+    },
+    getContext: () => window.__qvAppContext ?? { view: "library", selectedModelId: null },
+  };
+}

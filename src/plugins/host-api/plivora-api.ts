@@ -2,7 +2,7 @@ import type { PluginManifest } from "../plugin-manifest.ts";
 import type { PluginSession } from "../plugin-session.ts";
 import { createAgent } from "./agent.ts";
 import { createEvents } from "./events.ts";
-import { commands, createFileTypes, createUi } from "./interface.ts";
+import { createCommands, createFileTypes, createUi } from "./interface.ts";
 import { createAssets, createModels } from "./library.ts";
 import { createNetwork } from "./network.ts";
 import { address, createPluginHost, type PluginHost } from "./plugin-host.ts";
@@ -59,7 +59,7 @@ export class PlivoraAPI {
     return createFileTypes(this.#host);
   }
   get commands() {
-    return commands;
+    return createCommands();
   }
 
   /** Asks the server in the plug-in's name for what has no operation here; the server decides whether it may. */
