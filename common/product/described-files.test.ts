@@ -4,7 +4,9 @@ import { findDescribedFiles } from "./described-files.ts";
 const own = { assetId: "lamp", localName: "photo.png", name: "photo.png" };
 const second = { assetId: "lamp", localName: "photo_2.png", name: "photo.png" };
 const linked = { assetId: "bulb", localName: "photo.png", name: "photo.png" };
-const files = [own, second, linked];
+const inFolder = { assetId: "set", localName: "back/photo.png", name: "photo.png" };
+const besideFolder = { assetId: "set", localName: "photo.png", name: "photo.png" };
+const files = [own, second, linked, inFolder, besideFolder];
 
 type Item = Partial<typeof own> & { path?: string };
 
@@ -27,6 +29,11 @@ const cases: { what: string; items: Item[]; found: (typeof own | null)[] }[] = [
       { localName: "photo.png", name: "photo.png" },
     ],
     found: [null, own],
+  },
+  {
+    what: "the file of that folder, not one of the same name",
+    items: [besideFolder, inFolder],
+    found: [besideFolder, inFolder],
   },
   { what: "one file once", items: [{ name: "photo_2.png" }, { name: "photo_2.png" }], found: [second, null] },
 ];

@@ -15,6 +15,12 @@ interface OwnedFile extends Named {
 /** What a file is called on disk comes first: several may be called the same to the user. */
 const NAMES = ["localName", "path", "name"] as const;
 
+/** Items have a name with the folder of a package, or without; what agrees as a whole comes before that. */
+const READINGS = NAMES.flatMap((field) => [
+  (named: Named) => wholeName(named[field]),
+  (named: Named) => wholeName(named[field]).split("/").at(-1)!,
+]);
+
 /**
  * Finds for each media item of a product the file that it describes, by the file's owner and name. Items that describe
  * no file are left out, and of several that describe the same one all but the first.
@@ -25,18 +31,19 @@ export function findDescribedFiles<Item extends Named & { assetId?: string }, Fi
   files: readonly File[],
 ): Map<Item, File> {
   const fileByKey = new Map<string, File>();
-  for (const field of NAMES) {
+  for (const read of READINGS) {
     for (const file of files) {
-      for (const key of keysOf(file.assetId, file[field])) if (!fileByKey.has(key)) fileByKey.set(key, file);
+      const key = keyOf(file.assetId, read(file));
+      if (!fileByKey.has(key)) fileByKey.set(key, file);
     }
   }
   const described = new Map<Item, File>();
   const taken = new Set<File>();
-  for (const field of NAMES) {
+  for (const read of READINGS) {
     for (const item of media.filter((candidate) => !described.has(candidate))) {
-      const keys = keysOf(item.assetId || productId, item[field]);
-      const file = keys.map((key) => fileByKey.get(key)).find((found) => found && !taken.has(found));
-      if (!file) continue;
+      const name = read(item);
+      const file = name ? fileByKey.get(keyOf(item.assetId || productId, name)) : undefined;
+      if (!file || taken.has(file)) continue;
       described.set(item, file);
       taken.add(file);
     }
@@ -44,8 +51,10 @@ export function findDescribedFiles<Item extends Named & { assetId?: string }, Fi
   return described;
 }
 
-/** The whole name, and its last part: items have it with the folder of a package, or without. */
-function keysOf(assetId: string, name: unknown): string[] {
-  const whole = textOf(name).replaceAll("\\", "/");
-  return whole ? [whole, whole.split("/").at(-1)!].map((text) => `${assetId}:${text}`) : [];
+function keyOf(assetId: string, name: string): string {
+  return `${assetId}:${name}`;
+}
+
+function wholeName(name: unknown): string {
+  return textOf(name).replaceAll("\\", "/");
 }

@@ -60,3 +60,9 @@ test("an upload sends the file as it is and tells how far it is", async () => {
   const signal = AbortSignal.abort();
   await expect(localApiUploadFile("/", file, 1_500_000, { signal })).rejects.toThrow("Import was cancelled.");
 });
+
+test("an upload of a file that has shrunk ends, though the server waits for the rest", async () => {
+  const { localApiUploadFile } = await openApi((req) => void req.resume());
+  const file = putFile(`${createTestFolder()}/pack.zip`, "shrunk");
+  await expect(localApiUploadFile("/", file, 7)).rejects.toMatchObject({ code: "PRODUCTPACK_SOURCE_CHANGED" });
+});

@@ -58,6 +58,10 @@ const MAX_UPLOAD_ANSWER_LENGTH = 4 * 1024 * 1024;
 const UPLOAD_PIECE_BYTES = 1024 * 1024;
 
 const importCancelled = () => Object.assign(new Error("Import was cancelled."), { code: "IMPORT_CANCELLED" });
+export const packageChanged = () =>
+  Object.assign(new Error("The selected ProductPack changed before import. Select it again."), {
+    code: "PRODUCTPACK_SOURCE_CHANGED",
+  });
 const answerTooLarge = () => new Error("Local import service response was too large.");
 const invalidJson = (status: number) => new Error(`Local import service returned invalid JSON (${status}).`);
 const refusal = (status: number, { error, code, detail = null }: { error?: string; code?: string; detail?: unknown }) =>
@@ -117,6 +121,7 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
         onProgress?.({ phase: "uploading", bytes, totalBytes: size, percent: copiedPercent(bytes, size) });
         yield chunk;
       }
+      if (bytes !== size) throw packageChanged(); // the server would wait for the rest
     }
   }
 

@@ -15,6 +15,7 @@ import {
   clearImportTicketExpiry,
   type ImportTicket,
 } from "./import-ticket.ts";
+import { packageChanged } from "./local-api.ts";
 import { isOperationId, readExecutionContext } from "./local-import-request.ts";
 import { safeImportTicketName } from "./staging-name.ts";
 
@@ -46,8 +47,6 @@ const UNNAMED = "import.productpack";
 
 const failure = (code: string, message: string) => Object.assign(new Error(message), { code });
 const notAPackage = () => failure("PRODUCTPACK_EXTENSION_REQUIRED", "Choose a .productpack file.");
-const sourceChanged = () =>
-  failure("PRODUCTPACK_SOURCE_CHANGED", "The selected ProductPack changed before import. Select it again.");
 const wrongSize = () => failure("PRODUCTPACK_TOO_LARGE", "ProductPack must be between 1 byte and 2 GB.");
 const invalidOperation = () =>
   failure("PRODUCTPACK_OPERATION_INVALID", "Invalid ProductPack import operation. Select the file again.");
@@ -163,7 +162,7 @@ async function examinePackage({ path, name, size }: UnknownRecord): Promise<Prod
   const filename = safeImportTicketName(String(name || UNNAMED), UNNAMED);
   if (typeof path !== "string" || !path || !/\.productpack$/i.test(filename)) throw notAPackage();
   const found = await stat(path);
-  if (!found.isFile() || found.size !== size) throw sourceChanged();
+  if (!found.isFile() || found.size !== size) throw packageChanged();
   if (found.size === 0 || found.size > PRODUCTPACK_IMPORT_MAX_BYTES) throw wrongSize();
   return { path: resolve(path), filename, size: found.size };
 }

@@ -100,10 +100,13 @@ async function writePackage(
   zip.end();
 }
 
+/** Higher ones can shrink a blank picture more than a thousand times, which no import of a package accepts. */
+const COMPRESSION_LEVEL = 3;
+
 /** Reads the file when its turn has come, and answers what was read. */
 function addFile(zip: ZipFile, entryName: string, file: FileHandle, bytes: number): Promise<ContentChecksum> {
   return new Promise((resolve, reject) => {
-    zip.addReadStreamLazy(entryName, { compress: bytes > 0 }, (begin) => {
+    zip.addReadStreamLazy(entryName, { compressionLevel: bytes > 0 ? COMPRESSION_LEVEL : 0 }, (begin) => {
       const hash = createHash("sha256");
       const content = file.createReadStream();
       content.on("data", (piece) => hash.update(piece));

@@ -22,6 +22,8 @@ const READINESS_CACHE_MAX_ENTRIES = 32;
 
 const invalidCursor = () =>
   new Failure(400, "Readiness issue cursor is invalid.", { code: "READINESS_CURSOR_INVALID" });
+const offsetOutside = () =>
+  new Failure(400, "Readiness issue cursor offset is outside the result set.", { code: "READINESS_CURSOR_INVALID" });
 const snapshotChanged = (snapshot: string) =>
   new Failure(409, "Product readiness changed. Refresh the channel check.", {
     code: "READINESS_SNAPSHOT_CHANGED",
@@ -65,6 +67,7 @@ export function createProductReadiness(db: Database) {
     const result = validateProductPackForPlatform(platform, product.properties, { ...context, issueWindow });
     const items = { error: result.errors, warning: result.warnings, suggestion: result.suggestions }[level];
     const total = result.issueCounts[level];
+    if (offset > total) throw offsetOutside(); // the cursor of a check of all channels: another one counted more
     const next = offset + items.length;
     const nextCursor = next < total ? cursors.encode({ snapshot, level, offset: next }) : null;
     return { success: true, assetId: product.id, platform, level, snapshot, total, items, nextCursor };

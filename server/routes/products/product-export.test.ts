@@ -110,6 +110,12 @@ test("the digests of a package are those of its content, also when a file goes a
   ]);
 });
 
+test("a package can be read again, however much a file in it shrinks", async () => {
+  const { DIRS, exportAndRead } = await startExport();
+  putFile(join(DIRS.downloads, "lamp/photo.png"), Buffer.alloc(17 * 1024 ** 2));
+  expect((await exportAndRead()).names).toHaveLength(2);
+});
+
 test("models that were indexed in place belong to the package, and archives do once", async () => {
   const { db, DIRS, link, preflight, exportAndRead } = await startExport();
   const source = createTestFolder();
