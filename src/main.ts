@@ -1,3 +1,9 @@
+import { hideActivityTimeline, initActivityTimeline, showActivityTimeline } from "./assistant/activity-timeline.ts";
+import { initAgentCanvas } from "./assistant/agent-canvas.ts";
+import { initAgentInbox } from "./assistant/agent-inbox.ts";
+import { initAiTags } from "./assistant/ai-tags.ts";
+import { initCopilot } from "./assistant/copilot/copilot.ts";
+import { initWorkflowPanel } from "./assistant/workflow-panel.ts";
 import { initBrowserTabs, openAddBookmark } from "./browser/browser-view.ts";
 import { initPlatforms } from "./browser/platforms.ts";
 import { ungroupCtxModel } from "./detail/actions/asset-kits.ts";
@@ -129,6 +135,8 @@ const app = createAppContext(libraryStore, {
   openModal,
   chooseFolderToImport,
   importDroppedItems,
+  showActivityTimeline,
+  hideActivityTimeline,
   pauseViewerLoop,
   resumeViewerLoop,
 });
@@ -164,10 +172,12 @@ runInitStep("initModelActions", () => initModelActions(app));
 runInitStep("initTrash", () => initTrash(app));
 runInitStep("initLibraryActions", () => initLibraryActions(app));
 runInitStep("initViewUI", () => initViewUI(app));
+runInitStep("initActivityTimeline", () => initActivityTimeline(app));
 runInitStep("initLibraryFilters", () => initLibraryFilters(app));
 runInitStep("initLibraryFilterChips", () => initLibraryFilterChips(app));
 runInitStep("initBrowserTabs", () => initBrowserTabs(app));
 runInitStep("initSettings", initSettings);
+runInitStep("initAiTags", () => initAiTags(app));
 runInitStep("initFolderView", () => initFolderView(app));
 runInitStep("initFolderRubberBand", initFolderRubberBand);
 runInitStep("initImportUI", () => initImportUI(app));
@@ -185,6 +195,10 @@ window.addEventListener("qv:refresh-library", () => void app.fetchModels());
 runInitStep("initAutoCover", () => initAutoCover(app));
 scheduleAutoCovers(byId("main-content"));
 runInitStep("initPluginBridge", initPluginBridge);
+runInitStep("initAgentCanvas", initAgentCanvas);
+runInitStep("initCopilot", () => initCopilot(app));
+runInitStep("initWorkflowPanel", initWorkflowPanel);
+runInitStep("initAgentInbox", initAgentInbox);
 runInitStep("initPlatforms", () => initPlatforms(app));
 
 reportFailedInitSteps();

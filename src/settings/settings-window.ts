@@ -5,12 +5,12 @@ import { type TextKey, translate } from "../shell/i18n.ts";
 import { createPageDialog } from "../shell/page-dialog.ts";
 
 /** Every category that has a name; those with a pane in the document can be opened. */
-type SettingsCategory = CategoryOf<TextKey>;
+export type SettingsCategory = CategoryOf<TextKey>;
 type CategoryOf<Key> = Key extends `settingsWindow.cat.${infer Category}` ? Category : never;
 
 /** Fired on the document whenever a category is selected, with it in the detail `cat`. */
 const CATEGORY_CHANGED = "sw:category-changed";
-const FIRST_CATEGORY: SettingsCategory = "appearance";
+const FIRST_CATEGORY: SettingsCategory = "agent";
 
 let dialog: ReturnType<typeof createPageDialog> | null = null;
 

@@ -4,7 +4,7 @@ import { hasShortcutOverride } from "../shell/shortcut-registry.ts";
 import { initSettings } from "./settings.ts";
 import { closeSettingsWindow, openSettingsWindow } from "./settings-window.ts";
 
-const categories = ["appearance", "storage", "assetTypes", "shortcuts"];
+const categories = ["agent", "appearance", "storage", "assetTypes", "shortcuts"];
 document.body.innerHTML = `<button id="settings-btn"></button><div id="settings-window" hidden>
   <div role="dialog" aria-modal="true"><nav class="sw-nav">${categories
     .map((name) => `<button class="sw-nav-item" data-cat="${name}"><span>x</span></button>`)
@@ -42,7 +42,7 @@ test("the toolbar opens the first category that there is, and shows where the fi
   byId("settings-btn").click();
   await vi.waitFor(() => expect(isOpen()).toBe(true));
   const shown = [...document.querySelectorAll<HTMLElement>(".sw-pane:not([hidden])")].map((pane) => pane.dataset.cat);
-  expect([shown, text("sw-content-title")]).toEqual([["appearance"], "Appearance"]);
+  expect([shown, text("sw-content-title")]).toEqual([["agent"], "Agent"]);
   await vi.waitFor(() => expect(text("settings-current-dir")).toBe("Current storage directory: /library"));
 });
 

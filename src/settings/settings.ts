@@ -3,36 +3,41 @@ import { errorMessage } from "../shell/display-values.ts";
 import { byId } from "../shell/element.ts";
 import { showToast } from "../shell/toast.ts";
 import { initAboutPanel } from "./about-panel.ts";
+import { initAgentPane, refreshAgentPane, showAgentSettings } from "./agent/agent-pane.ts";
 import { initAssetTypesPanel } from "./asset-types-panel.ts";
 import { initBrowserSites } from "./browser-sites-panel.ts";
 import { initPluginManager } from "./plugins/plugin-manager.ts";
-import { initSettingsWindow, openSettingsWindow } from "./settings-window.ts";
+import { initSettingsWindow, openSettingsWindow, type SettingsCategory } from "./settings-window.ts";
 import { initShortcutSettings } from "./shortcut-settings-panel.ts";
 import { initStoragePane, showStorageFolder } from "./storage-pane.ts";
 
-interface StoredSettings {
-  downloadsDir: string;
-}
+type StoredSettings = { downloadsDir: string } & Parameters<typeof showAgentSettings>[0];
 
 /** Binds the window with its panes, and the toolbar's button, which also fills in what the server has stored. */
 export function initSettings(): void {
   initSettingsWindow();
+  initAgentPane();
   initStoragePane();
   initAssetTypesPanel();
   initBrowserSites();
   initShortcutSettings();
   initPluginManager();
   initAboutPanel();
-  byId("settings-btn")?.addEventListener("click", () => {
-    void openSettingsWindow();
-    void loadStoredSettings();
-  });
+  byId("settings-btn")?.addEventListener("click", () => openSettings());
+}
+
+/** Opens the window with what the server has stored. */
+export function openSettings(category?: SettingsCategory): void {
+  void openSettingsWindow(category);
+  void loadStoredSettings();
+  refreshAgentPane();
 }
 
 async function loadStoredSettings(): Promise<void> {
   try {
-    const { downloadsDir } = await apiClient.get<StoredSettings>("/api/settings");
-    showStorageFolder(downloadsDir);
+    const stored = await apiClient.get<StoredSettings>("/api/settings");
+    showStorageFolder(stored.downloadsDir);
+    showAgentSettings(stored);
   } catch (error) {
     showToast(errorMessage(error), "error");
   }

@@ -125,6 +125,8 @@ export interface SharedActions {
   openModal(mode?: "upload" | "folder"): void;
   chooseFolderToImport(): void;
   importDroppedItems(dropped: DataTransfer, project: { id: string; name: string } | null): Promise<void>;
+  showActivityTimeline(): void;
+  hideActivityTimeline(): void;
   /** The 3D view draws only while it can be seen. */
   pauseViewerLoop(): void;
   resumeViewerLoop(): void;
@@ -231,6 +233,8 @@ export const standBy: Readonly<AppContext> = {
   openModal: nothing,
   chooseFolderToImport: nothing,
   importDroppedItems: async () => {},
+  showActivityTimeline: nothing,
+  hideActivityTimeline: nothing,
   pauseViewerLoop: nothing,
   resumeViewerLoop: nothing,
 

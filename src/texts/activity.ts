@@ -19,6 +19,8 @@ export const activity = {
   "activityTimeline.loading": ["Loading…", "加载中…"],
   "activityTimeline.noActivity": ["No activity yet", "暂无活动"],
   "activityTimeline.loadFailedPrefix": ["Failed to load: ", "加载失败："],
+  "activityTimeline.refresh": ["Refresh", "刷新"],
+  "activityTimeline.filterLabel": ["What to show", "显示内容"],
   "activityTimeline.filterAll": ["All", "全部"],
   "activityTimeline.filterModel": ["Asset Changes", "素材变更"],
   "activityTimeline.filterAgent": ["Agent Events", "Agent 事件"],

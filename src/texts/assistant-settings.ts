@@ -2,6 +2,14 @@ import { type Count, counted, grouped, type Texts } from "./wording.ts";
 
 /** Settings of the AI service, of outside AI programs, and of what the assistant may do by itself. */
 export const assistantSettings = {
+  "aiConfig.endpointLabel": ["Endpoint", "端点地址"],
+  "aiConfig.modelLabel": ["Model", "模型"],
+  "aiConfig.apiKeyLabel": ["API Key", "API Key"],
+  "aiConfig.dimensionsLabel": ["Dimensions", "维度"],
+  "aiConfig.keyMade": [
+    "Saved. This is the new key: copy it now, it won't be shown again.",
+    "已保存。这是新密钥，请立即复制，之后不会再显示。",
+  ],
   "aiConfig.apiKeySetPlaceholder": ["Already set (leave blank to keep)", "已设置（留空则保持不变）"],
   "aiConfig.apiKeyOllamaHint": ["API Key (not needed for local Ollama)", "API Key（本地 Ollama 无需填写）"],
   "aiConfig.fillDeepseekKey": ["Enter DeepSeek API Key", "输入 DeepSeek API Key"],
@@ -55,6 +63,7 @@ export const assistantSettings = {
   "autonomySettings.risk.L1": ["L1 Draft", "L1 草稿"],
   "autonomySettings.risk.L2": ["L2 Reversible Write", "L2 可撤销的写入"],
   "autonomySettings.risk.L3": ["L3 Destructive", "L3 破坏性操作"],
+  "autonomySettings.riskLabel": ["Risk level", "风险级别"],
   "autonomySettings.autoLabel": ["Auto", "自动"],
   "autonomySettings.manualLabel": ["Manual", "手动"],
   "autonomySettings.alwaysConfirm": ["Always confirm", "始终确认"],

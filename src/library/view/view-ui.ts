@@ -18,6 +18,8 @@ type Given = Pick<
   | "closeRightPanel"
   | "getFolderViewAssetId"
   | "leaveFolderView"
+  | "showActivityTimeline"
+  | "hideActivityTimeline"
   | "pauseViewerLoop"
   | "resumeViewerLoop"
 >;
@@ -53,6 +55,8 @@ export function switchView(view: ViewName): void {
   if (app.getFolderViewAssetId()) app.leaveFolderView();
   if (!isLibrary) app.closeRightPanel();
   setHidden("add-btn", !isLibrary);
+  if (view === "timeline") app.showActivityTimeline();
+  else app.hideActivityTimeline();
   if (isLibrary) app.resumeViewerLoop();
   else app.pauseViewerLoop();
 }

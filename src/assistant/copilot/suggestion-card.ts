@@ -1,0 +1,107 @@
+import { apiClient } from "../../shell/api.ts";
+import { el } from "../../shell/element.ts";
+import { tField, translate, translateKey } from "../../shell/i18n.ts";
+import { icon } from "../../shell/icon-element.ts";
+import { disableForNow } from "../../shell/page-dialog.ts";
+import { placeAboveLibrary } from "../above-library.ts";
+import { pulseCard } from "../agent-canvas.ts";
+import { appendCopilotLog, appendCopilotMessage } from "./messages.ts";
+import { reasonOf } from "./one-request.ts";
+import { copilotReplyText, type Reply } from "./replies.ts";
+
+/** What the assistant proposes by itself, as the server announces it. */
+export interface AgentSuggestion {
+  suggestionId?: string;
+  type?: string;
+  severity?: string;
+  title?: unknown;
+  body?: unknown;
+  affectedIds?: string[];
+  actions?: SuggestedAction[];
+}
+
+interface SuggestedAction {
+  tool: string;
+  args?: Readonly<Record<string, unknown>>;
+  labelKey?: string;
+  labelArgs?: unknown[];
+  label?: string;
+}
+
+interface ToolAnswer extends Reply {
+  needsConfirm?: boolean;
+}
+
+const ICONS: Readonly<Record<string, string>> = { duplicates: "copy", cluster: "link", damage: "circle-alert" };
+const INFO_SHOWN_FOR_MS = 28_000;
+const FLASH_MS = 3600;
+
+/** Shows a suggestion above the library, with a button for each thing that can be done about it. */
+export function showSuggestionCard(suggestion: AgentSuggestion, fetchModels: () => Promise<void>): void {
+  const { suggestionId, type = "", severity, title, body, affectedIds = [], actions = [] } = suggestion;
+  if (!suggestionId || document.querySelector(`[data-suggestion="${CSS.escape(suggestionId)}"]`)) return;
+  const dismissTitle = translate("agentInbox.close");
+  const dismiss = el("button", { type: "button", className: "icon-btn", title: dismissTitle }, icon("x", 14));
+  const buttons = actions.map((action, index) => {
+    const className = index === 0 ? "btn btn-small btn-primary" : "btn btn-small";
+    const label = action.labelKey ? translateKey(action.labelKey, ...(action.labelArgs ?? [])) : action.label;
+    const button = el("button", { type: "button", className }, label);
+    button.addEventListener("click", async () => {
+      for (const other of buttons) disableForNow(other);
+      await carryOut(action, suggestion);
+      card.remove();
+      await fetchModels();
+    });
+    return button;
+  });
+  const card = el(
+    "section",
+    { className: "agent-notice", role: "status", "data-suggestion": suggestionId },
+    icon(ICONS[type] ?? "sparkles"),
+    el("div", {}, el("b", {}, tField(title)), el("p", { className: "hint" }, tField(body).split("\n")[0])),
+    ...buttons,
+    dismiss,
+  );
+  dismiss.addEventListener("click", () => card.remove());
+  placeAboveLibrary(card);
+  for (const id of affectedIds) pulseCard(id, "var(--accent)", FLASH_MS);
+  if (severity !== "info") return;
+  setTimeout(() => {
+    if (!card.isConnected) return;
+    card.remove();
+    appendCopilotLog(translate("copilot.suggestionMovedToInbox"));
+  }, INFO_SHOWN_FOR_MS);
+}
+
+async function carryOut(action: SuggestedAction, suggestion: AgentSuggestion): Promise<void> {
+  try {
+    for (const { path, body } of requestsFor(action, suggestion)) {
+      const answer = await apiClient.post<ToolAnswer>(path, body).catch(heldCall);
+      if (answer?.needsConfirm) {
+        appendCopilotMessage("agent", copilotReplyText(answer) || translate("copilot.needsConfirmationFallback"));
+        return;
+      }
+    }
+  } catch (error) {
+    appendCopilotMessage("error", translate("copilot.executionFailedPrefix", reasonOf(error)));
+  }
+}
+
+/**
+ * A change without an asset is meant for all that the suggestion is about. Gathering them in a collection is no tool
+ * that anybody could call: only the server can, when it is told to do what was suggested.
+ */
+function requestsFor({ tool, args = {} }: SuggestedAction, { suggestionId, affectedIds = [] }: AgentSuggestion) {
+  if (tool === "create_collection_from_cluster") {
+    return [{ path: `/api/agent/suggestions/${encodeURIComponent(suggestionId!)}/resolve`, body: {} }];
+  }
+  const path = `/api/agent/tools/${tool}`;
+  if (tool !== "update_model" || args.id) return [{ path, body: args }];
+  return affectedIds.map((id) => ({ path, body: { ...args, id } }));
+}
+
+/** A call that waits for the user's yes is refused, and says so in its answer. */
+function heldCall(error: { body?: ToolAnswer }): ToolAnswer {
+  if (error.body?.needsConfirm) return error.body;
+  throw error;
+}

@@ -1,0 +1,112 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import page from "../../index.html?raw";
+import { initActivityTimeline, showActivityTimeline } from "./activity-timeline.ts";
+import { initAgentInbox } from "./agent-inbox.ts";
+import { showSuggestionCard } from "./copilot/suggestion-card.ts";
+
+document.body.innerHTML = /<body[^>]*>([\s\S]*)<\/body>/.exec(page)![1]!;
+const byId = (id: string) => document.getElementById(id)!;
+const requests: [method: string, path: string, body?: unknown][] = [];
+const answers = new Map<string, () => Response>();
+vi.stubGlobal("fetch", async (path: string, { method = "GET", body }: { method?: string; body?: string } = {}) => {
+  requests.push(body ? [method, path, JSON.parse(body)] : [method, path]);
+  return answers.get(`${method} ${path}`)?.() ?? Response.json({});
+});
+const announce = (family: string, type: string) =>
+  document.dispatchEvent(new CustomEvent(`sse:${family}`, { detail: { type, payload: {} } }));
+const click = (root: ParentNode, text: string) =>
+  [...root.querySelectorAll("button")].find((button) => button.textContent === text)!.click();
+
+beforeEach(() => {
+  requests.length = 0;
+  answers.clear();
+});
+
+test("marks go to every asset of a suggestion, and a collection is made by the server", async () => {
+  const mark = { tool: "update_model", args: { colorLabel: "red" }, label: "Mark" };
+  const gather = { tool: "create_collection_from_cluster", args: { name: "Lamps" }, label: "Gather" };
+  const suggestion = {
+    suggestionId: "s",
+    title: "<b>Two</b>",
+    body: "",
+    affectedIds: ["a", "b"],
+    actions: [mark, gather],
+  };
+  const fetchModels = vi.fn(async () => {});
+  const card = () => document.querySelector("[data-suggestion=s]");
+
+  showSuggestionCard(suggestion, fetchModels);
+  showSuggestionCard(suggestion, fetchModels);
+  expect(document.querySelectorAll("[data-suggestion=s]")).toHaveLength(1);
+  expect(card()!.textContent).toContain("<b>Two</b>");
+  click(card()!, "Mark");
+  await vi.waitFor(() => expect(card()).toBe(null));
+  showSuggestionCard(suggestion, fetchModels);
+  click(card()!, "Gather");
+  await vi.waitFor(() => expect(fetchModels).toHaveBeenCalledTimes(2));
+  expect(requests).toEqual([
+    ["POST", "/api/agent/tools/update_model", { colorLabel: "red", id: "a" }],
+    ["POST", "/api/agent/tools/update_model", { colorLabel: "red", id: "b" }],
+    ["POST", "/api/agent/suggestions/s/resolve", {}],
+  ]);
+});
+
+test("a held call of a suggestion says so, and a failed one why", async () => {
+  const path = "POST /api/agent/tools/delete_model";
+  const last = () => byId("copilot-messages").lastElementChild?.textContent;
+  const run = async (answer: Response) => {
+    answers.set(path, () => answer);
+    const actions = [{ tool: "delete_model", label: "Delete" }];
+    showSuggestionCard({ suggestionId: "d", actions }, async () => {});
+    click(document.querySelector("[data-suggestion=d]")!, "Delete");
+    await vi.waitFor(() => expect(document.querySelector("[data-suggestion=d]")).toBe(null));
+    return last();
+  };
+  expect(await run(Response.json({ needsConfirm: true, reply: "Ask first." }, { status: 409 }))).toBe("Ask first.");
+  expect(await run(Response.json({ error: "gone" }, { status: 404 }))).toMatch(/^Execution failed: .*gone/);
+});
+
+test("the inbox lists what waits, counts it, and keeps a card whose work failed", async () => {
+  const list = "GET /api/agent/suggestions?status=pending";
+  let waiting = [{ id: "s", title: JSON.stringify({ key: "proactiveAgent.damage.title", args: [1] }), body: "Look" }];
+  answers.set(list, () => Response.json({ suggestions: waiting }));
+  const counts: number[] = [];
+  document.addEventListener("inbox:count", (event) => counts.push((event as CustomEvent).detail.count));
+  initAgentInbox();
+  await vi.waitFor(() => expect(byId("inbox-list").textContent).toContain("1 file may be corrupted"));
+  answers.set("POST /api/agent/suggestions/s/resolve", () => Response.json({ error: "busy" }, { status: 500 }));
+  click(byId("inbox-list"), "Execute");
+  await vi.waitFor(() => expect(byId("inbox-list").textContent).toMatch(/Failed: .*busy/));
+
+  answers.delete("POST /api/agent/suggestions/s/resolve");
+  waiting = [];
+  announce("agent", "agent.suggestion.resolved");
+  await vi.waitFor(() => expect(byId("inbox-list").textContent).toBe("No pending suggestions"));
+  expect(counts).toEqual([1, 0]);
+  expect(byId("agent-fab-badge").hidden).toBe(true);
+  expect(byId("agent-inbox-panel").classList.contains("is-peeking")).toBe(true);
+});
+
+test("the timeline asks once for a burst of events, and not at all while it is hidden or being read", async () => {
+  vi.useFakeTimers();
+  initActivityTimeline({ openDetail: () => true, switchView: () => {} });
+  const burst = async () => {
+    requests.length = 0;
+    for (let count = 0; count < 20; count++) announce("model", "model.created");
+    await vi.advanceTimersByTimeAsync(1000);
+    return requests.filter(([, path]) => path.startsWith("/api/agent/events")).length;
+  };
+  expect(await burst()).toBe(0);
+  showActivityTimeline();
+  expect(await burst()).toBe(1);
+  byId("at-body").scrollTop = 121;
+  expect(await burst()).toBe(0);
+  byId("at-body").scrollTop = 120;
+  expect(await burst()).toBe(1);
+  vi.useRealTimers();
+
+  const filter = byId("at-filter") as HTMLSelectElement;
+  filter.value = "agent.*";
+  filter.dispatchEvent(new Event("change"));
+  expect(requests.at(-1)).toEqual(["GET", "/api/agent/events?limit=80&type=agent.*"]);
+});
