@@ -15,6 +15,12 @@ export function managedEntries({ files }: FiledAsset): AssetFileEntry[] {
   );
 }
 
+/** The path of the asset's main one; null when there is none, or it isn't there. */
+export function findMainManagedFile(dirs: { downloads: string }, asset: FiledAsset): string | null {
+  const [main] = managedEntries(asset);
+  return main ? findOwnFile(dirs, asset, main) : null;
+}
+
 /** The paths of these files; null when one of them isn't there. */
 export function findManagedFiles(dirs: { downloads: string }, asset: FiledAsset): string[] | null {
   const paths = managedEntries(asset).map((entry) => findOwnFile(dirs, asset, entry));
