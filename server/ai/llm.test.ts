@@ -87,7 +87,10 @@ test("a text becomes a vector, in both forms", async () => {
   const settings: Settings = { aiEndpoint: endpoint };
   const { getEmbedding } = createLanguageModel(() => settings);
   expect(await getEmbedding("Red dragon")).toEqual(new Float32Array([0.5, 1]));
-  await expect(getEmbedding("nothing")).rejects.toThrow("No embedding in response");
+  service.embeds("empty", []);
+  for (const text of ["nothing", "empty"]) {
+    await expect(getEmbedding(text), text).rejects.toThrow("No embedding in response");
+  }
   settings.embeddingEndpoint = `${endpoint}/v1`;
   expect(await getEmbedding("Red dragon", { apiKey: "key" })).toEqual(new Float32Array([0.5, 1]));
   expect(service.requests.at(-1)!.headers.authorization).toBe("Bearer key");

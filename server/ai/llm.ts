@@ -73,7 +73,7 @@ export function createLanguageModel(readConfig: () => Settings) {
       await postToModel(request, openAi ? "openai" : "ollama", { timeoutMs: options.timeoutMs }),
     );
     const { embedding } = Object(openAi ? answer?.data?.[0] : answer);
-    if (!Array.isArray(embedding)) throw new Failure(500, "No embedding in response");
+    if (!Array.isArray(embedding) || embedding.length === 0) throw new Failure(500, "No embedding in response");
     return Float32Array.from(embedding);
   }
 

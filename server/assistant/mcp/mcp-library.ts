@@ -1,7 +1,7 @@
 import { randomInt, randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import type { UnknownRecord } from "../../../common/exact-record.ts";
-import { listOf } from "../../../common/product/loose-values.ts";
+import { textOf } from "../../../common/product/loose-values.ts";
 import { SKU_CHARS } from "../../db/asset-code.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { moveMembership } from "../../db/collection-membership.ts";
@@ -36,7 +36,7 @@ export function searchModels(db: Database, { query = "", tags, source, rating_mi
     add("id IN (SELECT modelId FROM model_tags WHERE tag = ?)", String(tag).toLowerCase());
   }
   if (source) add("source = ?", source);
-  if (rating_min !== undefined && rating_min !== null) add("rating >= ?", rating_min);
+  if (rating_min) add("rating >= ?", rating_min); // 0 would leave out the assets without one
 
   const models = db
     .prepare<unknown[], ModelRow>(`
@@ -95,7 +95,8 @@ export function updateModel(db: Database, args: UnknownRecord) {
   return getModel(db, args);
 }
 
-export function createModel(db: Database, { name, tags, notes = "", sourceUrl = "" }: UnknownRecord) {
+export function createModel(db: Database, args: UnknownRecord) {
+  const { name, tags = [], notes } = patchOf(args); // a number would be stored as "2024.0"
   if (!name) throw new Error("name is required");
   const id = randomUUID();
   const create = db.transaction(() => {
@@ -103,8 +104,8 @@ export function createModel(db: Database, { name, tags, notes = "", sourceUrl = 
     db.prepare(`
       INSERT INTO models (id, code, name, tags, notes, sourceUrl, source, addedAt, version)
       VALUES (?, ?, ?, ?, ?, ?, 'agent', ?, 1)
-    `).run(id, generateModelCode(db), name, JSON.stringify(listOf(tags)), notes, sourceUrl, addedAt);
-    writeTags(db, id, listOf(tags));
+    `).run(id, generateModelCode(db), name, JSON.stringify(tags), notes ?? "", textOf(args.sourceUrl), addedAt);
+    writeTags(db, id, tags);
   });
   create.immediate();
   return getModel(db, { id });

@@ -63,9 +63,9 @@ export function createMessageHandler({ db, send, log }: Connection) {
     }
     const { id, method } = message;
     const isAwaited = "id" in message;
-    log("DEBUG", `← ${method} (id=${id})`);
     recordHeartbeat(new Date().toISOString());
     try {
+      log("DEBUG", `← ${method} (id=${id})`); // what is no text may have no form as one
       const result = answer(message);
       if (isAwaited && result) send({ jsonrpc: "2.0", id, result });
     } catch (error) {

@@ -33,6 +33,7 @@ const lines: [line: string, answer: object | undefined][] = [
   ['{"jsonrpc":"1.0","id":7}', { id: 7, error: { code: -32600, message: "Invalid JSON-RPC version" } }],
   ['{"jsonrpc":"2.0","id":"a","method":"ping"}', { id: "a", result: {} }],
   ['{"jsonrpc":"2.0","id":1,"method":"resources/list"}', { id: 1, error: { code: -32601 } }],
+  ['{"jsonrpc":"2.0","id":1,"method":{"toString":0}}', { id: 1, error: { code: -32603, message: "Internal error" } }],
   ['{"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"rm"}}', { error: { message: "Unknown tool: rm" } }],
   ['{"jsonrpc":"2.0","method":"notifications/initialized"}', undefined],
   ["  ", undefined],
@@ -56,6 +57,9 @@ test("an asset is made, changed and moved to the trash as the server would do it
     code: expect.stringMatching(/^3D-[A-Z2-9]{4}-[A-Z2-9]{4}$/),
     tags: '["A"," a ",""]',
   });
+
+  expect(call("create_model", { name: 2024, tags: "lamp" })).toMatchObject({ name: "2024", tags: ["lamp"] });
+  db.exec("DELETE FROM models WHERE name = '2024'");
 
   expect(call("update_model", { id })).toMatchObject({ version: 1 });
   call("update_model", { id, collectionId: "one" });
@@ -87,6 +91,8 @@ test("assets are searched by words, tags, source and rating", () => {
   expect(find({ tags: ["HOME", "light"] })).toEqual(["a"]);
   expect(find({ source: "local", rating_min: 3 })).toEqual(["a"]);
   expect(find({ sort: "rating", limit: -3 })).toEqual(["a"]);
+  db.exec("UPDATE models SET rating = NULL WHERE id = 'c'");
+  expect(find({ rating_min: 0 })).toEqual(["c", "b", "a"]);
   expect(call("find_duplicates")).toMatchObject({
     total: 1,
     duplicates: [{ count: 2, models: [{ id: "b" }, { id: "c" }] }],

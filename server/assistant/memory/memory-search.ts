@@ -112,10 +112,14 @@ function scoreOf({ distance, importance }: Omit<NearMemory, "hours">, hours: num
   return weights.cosine * similarity + weights.recency * recency + weights.importance * (importance ?? 0.5);
 }
 
-/** The user's own weights stand among the autonomy rules, as "weights:0.6,0.3,0.1". */
+/** The user's own weights stand among the autonomy rules, as "weights:0.6,0.3,0.1". Each change of them adds a rule. */
 function getMemoryWeights(db: Database): MemoryWeights {
   const scope = db
-    .prepare<[], string>("SELECT scope FROM user_autonomy_settings WHERE tool_pattern = '__memory_weights__'")
+    .prepare<[], string>(`
+      SELECT scope FROM user_autonomy_settings
+      WHERE tool_pattern = '__memory_weights__'
+      ORDER BY updated_at DESC, rowid DESC
+    `)
     .pluck()
     .get();
   if (!scope?.startsWith(WEIGHTS_SCOPE)) return USUAL_WEIGHTS;

@@ -86,7 +86,11 @@ test("a question finds memories by what they mean", async () => {
   await memory.recordEpisode({ action: "sort the lamps", explicit: true });
   await memory.recordEpisode({ action: "model out of reach", explicit: true });
   expect(db.prepare("SELECT count(*) FROM memories_vec").pluck().get()).toBe(2);
-  db.exec("INSERT INTO user_autonomy_settings (tool_pattern, scope) VALUES ('__memory_weights__', 'weights:1,0,0')");
+  db.exec(`
+    UPDATE agent_memories SET importance = 1 WHERE content LIKE '%dragon%';
+    INSERT INTO user_autonomy_settings (tool_pattern, scope, updated_at)
+    VALUES ('__memory_weights__', 'weights:0,0,1', 1), ('__memory_weights__', 'weights:1,0,0', 2)
+  `);
   expect(textsOf(await memory.retrieveRelevant("bedside light", 3))).toEqual(["执行了：sort the lamps。"]);
   expect(textsOf(await memory.retrieveRelevant("dragon", 3))).toEqual(["执行了：print a dragon。"]);
 });

@@ -7,7 +7,7 @@ import { tryParse } from "../../db/asset-record.ts";
 import type { JobRow } from "../../tasks/batch-task.ts";
 import { addJob, endJob, removePendingJobs, returnBegunJobs, takeOldestJob } from "../../tasks/job-queue.ts";
 import type { AssetVectors } from "./asset-vectors.ts";
-import { type EmbeddingConfig, readEmbeddingConfig } from "./embedding-config.ts";
+import { readEmbeddingConfig } from "./embedding-config.ts";
 
 interface Services extends Pick<AssetServices, "getModelById"> {
   db: Database;
@@ -66,10 +66,9 @@ export function createEmbeddingQueue(services: Services) {
     if (isRunning) return;
     isRunning = true;
     try {
-      const config = readEmbeddingConfig(db);
       returnBegunJobs(db, EMBEDDING_JOB); // the program ended in the middle of them
       for (let job = takeOldestJob(db, EMBEDDING_JOB); job; job = takeOldestJob(db, EMBEDDING_JOB)) {
-        await runJob(job, config);
+        await runJob(job);
       }
     } catch (error) {
       // After the server has stopped there is nothing to read from.
@@ -79,10 +78,10 @@ export function createEmbeddingQueue(services: Services) {
     }
   }
 
-  async function runJob({ id, payload }: JobRow, config: EmbeddingConfig | undefined): Promise<void> {
+  async function runJob({ id, payload }: JobRow): Promise<void> {
     const { modelId } = tryParse(payload, { modelId: "" });
     try {
-      await embedAsset(modelId, config);
+      await embedAsset(modelId);
       endJob(db, id, { status: "done", error: null, progress: PROGRESS });
       emitEvent("job.embed_done", "system", "embedder", { modelId });
     } catch (error) {
@@ -90,9 +89,10 @@ export function createEmbeddingQueue(services: Services) {
     }
   }
 
-  async function embedAsset(id: string, config: EmbeddingConfig | undefined): Promise<void> {
+  async function embedAsset(id: string): Promise<void> {
     const asset = getModelById(id);
     if (!asset || asset.deleted) throw new Error(`Model not found: ${id}`);
+    const config = readEmbeddingConfig(db); // another model may be chosen while many assets wait
     if (!config) throw new Error("Embedding not configured");
     const { modelUrl: endpoint, modelName: model, dimensions } = config;
     const text = [asset.name, asset.tags.join(", "), asset.notes].filter(Boolean).join("\n");

@@ -88,6 +88,18 @@ test("an asset is embedded with its name, tags and notes, and anew when another 
   ]);
 });
 
+test("a model that is chosen while assets wait embeds the rest of them", async () => {
+  const { db, embed } = await openSearch();
+  for (const id of ["a", "b"]) addAsset(db, { id });
+  db.exec(`
+    CREATE TRIGGER choose_another AFTER INSERT ON model_embeddings
+    BEGIN UPDATE embedding_config SET modelName = 'better'; END
+  `);
+  await embed();
+  const models = db.prepare("SELECT modelName FROM model_embeddings ORDER BY rowid").pluck().all();
+  expect(models).toEqual(["nomic-embed-text", "better"]);
+});
+
 test("settings of the embedding model are checked", async () => {
   const { ask } = await openSearch();
   for (const dimensions of [0, 65_537, "wide"]) {
