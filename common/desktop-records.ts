@@ -88,7 +88,7 @@ export interface FailedDownload {
 }
 
 export type DownloadRetry =
-  { success: true; id: string; reused: boolean } | { success: false; code: string; retryable?: boolean };
+  { success: true; id: string | null; reused: boolean } | { success: false; code: string; retryable?: boolean };
 
 // ---------- imports ----------
 

@@ -1,11 +1,10 @@
-import { type ChildProcess, spawnSync } from "node:child_process";
-import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { createTestFolder } from "../testing/folders.ts";
 import { findFreePort } from "../testing/free-port.ts";
 import { openOutsideWorld } from "../testing/outside-world.ts";
 import { openTestScreen } from "../testing/screen.ts";
-import { killWindow, launchWindow, runInWindow } from "./desktop-program.ts";
+import { killWindow, launchWindow } from "./desktop-program.ts";
+import { handsIn, useHands } from "./hands.ts";
 
 const HOST = "models.example";
 const SITE = `https://${HOST}`;
@@ -54,7 +53,7 @@ test("a model site works in a tab, gives way to dialogs, and knows its visitor a
   const program = await launchWindow(port, userData);
   const { click, visit } = handsIn(program);
   await click("#privacy-notice button");
-  await visit("/");
+  await visit(SITE);
   await isOpen("/");
   await click("#qb-content", PLACES.first);
   useHands("type", "boat");
@@ -72,7 +71,7 @@ test("a model site works in a tab, gives way to dialogs, and knows its visitor a
   useHands("search", "--name", "^Plivora$", "windowactivate");
   await isSeen("visible");
 
-  await visit("/login");
+  await visit(`${SITE}/login`);
   await isOpen("/login");
   await click("#qb-content", PLACES.first);
   useHands("type", "anna");
@@ -81,43 +80,10 @@ test("a model site works in a tab, gives way to dialogs, and knows its visitor a
   await killWindow(program, userData);
 
   const again = await launchWindow(port, userData);
-  await handsIn(again).visit("/later");
+  await handsIn(again).visit(`${SITE}/later`);
   await isOpen("/later");
   expect(outside.requests.at(-1)?.headers.cookie).toBe("visitor=anna");
   await killWindow(again, userData);
   // Neither the window's browser nor that of the tabs has spoken with anybody by itself.
   expect(outside.requests.filter(({ url }) => new URL(url).hostname !== HOST)).toEqual([]);
 }, 240_000);
-
-/** What a user does in the program's window, with the mouse and the keyboard. */
-function handsIn(program: ChildProcess) {
-  return { click, visit };
-
-  /** In the middle of an element, or at a place in it. */
-  async function click(selector: string, at?: readonly [x: number, y: number]): Promise<void> {
-    const box = await runInWindow(
-      program,
-      `for (;;) {
-        const { x, y, width, height } = document.querySelector("${selector}")?.getBoundingClientRect() ?? {};
-        if (window.fetchModels && width > 0) return [x, y, width, height]; // by then the page listens
-        await new Promise(requestAnimationFrame);
-      }`,
-    );
-    const [x, y, width, height] = box as [number, number, number, number];
-    const [left, top] = at ?? [width / 2, height / 2];
-    const window = spawnSync("xdotool", ["search", "--onlyvisible", "--name", "^Plivora$"], { encoding: "utf8" });
-    useHands("mousemove", "--window", window.stdout.trim(), String(x + left), String(y + top), "click", "1");
-    await wait(200); // a user's hands are no faster
-  }
-
-  async function visit(path: string): Promise<void> {
-    await click("#browse-btn");
-    await click("#qb-addr");
-    useHands("type", SITE + path);
-    useHands("key", "Return");
-  }
-}
-
-function useHands(...actions: string[]): void {
-  spawnSync("xdotool", actions);
-}

@@ -20,7 +20,15 @@ function openWorkspace() {
   };
   const opened: { view: TabView; options: TabOptions }[] = [];
   const openTab = (_owner: unknown, options: TabOptions) => {
-    const acts = { load: vi.fn(), stop: vi.fn(), back: vi.fn(), forward: vi.fn(), place: vi.fn(), close: vi.fn() };
+    const acts = {
+      load: vi.fn(),
+      stop: vi.fn(),
+      back: vi.fn(),
+      forward: vi.fn(),
+      place: vi.fn(),
+      close: vi.fn(),
+      read: vi.fn(),
+    };
     const view = { title: "A page", canGoBack: false, canGoForward: false, ...acts };
     opened.push({ view, options });
     return view;

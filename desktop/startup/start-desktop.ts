@@ -4,6 +4,7 @@ import { beginSession, waitForIdentity } from "../../server/access/runtime-ident
 import { openManagedFolders } from "../../server/core/managed-folders.ts";
 import { builtFolder } from "../../server/files/built.ts";
 import type { PluginReleaseOptions, startServer } from "../../server/server.ts";
+import { setupBrowserDownloads } from "../browser/browser-downloads.ts";
 import { hideTabsUnderDialogs } from "../browser/native-dialogs.ts";
 import { createBrowserAccess } from "../browser-access.ts";
 import { installCrashHooks } from "../crash-hooks.ts";
@@ -186,6 +187,7 @@ export async function startDesktop({
     if (tabBrowser) {
       const answer: MessageHandler = (_from, operation, payload) => window.workspace()?.command(operation, payload);
       messages.onRequest("browser-workspace", answer);
+      setupBrowserDownloads(context, tabBrowser);
     }
     globalThis.__qvConfirmPluginRuntime = createPluginConfirmation(context);
     return {

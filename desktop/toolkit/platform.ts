@@ -183,6 +183,8 @@ export interface TabView {
   stop(): void;
   back(): void;
   forward(): void;
+  /** What an expression is worth in the shown document, as plain data. Fails without a document; a busy one answers late. */
+  read(expression: string): Promise<unknown>;
   /** Lays it over the window, from the window's corner; null hides it. */
   place(box: Rect | null): void;
   /** Without asking the page. */

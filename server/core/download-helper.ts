@@ -11,6 +11,8 @@ export interface DownloadOptions {
   /** How long nothing may arrive. */
   timeoutMs?: number;
   maxBytes?: number;
+  /** Ends the download, whatever it is waiting for. */
+  signal?: AbortSignal;
   /** How often a server error, a time-out or a reset connection is tried again. */
   retries?: number;
   /** Throws to refuse an address; asked for the first one and for every redirect. */
@@ -55,7 +57,14 @@ export async function downloadFile(url: string, destPath: string, options: Downl
 }
 
 async function downloadOnce(url: string, destPath: string, options: DownloadOptions): Promise<void> {
-  const { agent, headers = {}, timeoutMs = 120_000, maxBytes = Number.POSITIVE_INFINITY, validateUrl } = options;
+  const {
+    agent,
+    headers = {},
+    timeoutMs = 120_000,
+    maxBytes = Number.POSITIVE_INFINITY,
+    validateUrl,
+    signal,
+  } = options;
   const response = await sendFollowingRedirects(url, {
     method: "GET",
     headers,
@@ -64,6 +73,7 @@ async function downloadOnce(url: string, destPath: string, options: DownloadOpti
     timeoutMs,
     timeoutMessage: "Download timeout",
     validateUrl,
+    signal,
   });
   if (response.statusCode !== 200) {
     drain(response);

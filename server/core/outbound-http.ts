@@ -11,7 +11,7 @@ const BROWSER = {
 };
 const DOWNLOADER = { ...BROWSER, "User-Agent": "Mozilla/5.0 (Windows NT 10.0; Win64; x64)" };
 
-type FileOptions = Pick<DownloadOptions, "retries" | "maxBytes" | "validateUrl">;
+type FileOptions = Pick<DownloadOptions, "retries" | "maxBytes" | "validateUrl" | "signal">;
 
 export interface OutboundHttp {
   /** The proxy's client for an address, or nothing when it is reached directly. */
@@ -74,12 +74,8 @@ export function createOutboundHttp(readConfig: () => Settings): OutboundHttp {
     return { status: response.statusCode!, body: (await readBody(response)).toString("utf8") };
   }
 
-  async function downloadToFile(
-    url: string,
-    destPath: string,
-    { retries = 3, maxBytes, validateUrl }: FileOptions = {},
-  ) {
-    await downloadFile(url, destPath, { agent: getAgent(url), headers: DOWNLOADER, retries, maxBytes, validateUrl });
+  async function downloadToFile(url: string, destPath: string, { retries = 3, ...limits }: FileOptions = {}) {
+    await downloadFile(url, destPath, { agent: getAgent(url), headers: DOWNLOADER, retries, ...limits });
   }
 }
 

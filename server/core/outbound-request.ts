@@ -18,6 +18,8 @@ interface OutboundRequest {
   /** How long nothing may happen on the line. */
   timeoutMs: number;
   timeoutMessage: string;
+  /** Ends the request and the reading of its answer. */
+  signal?: AbortSignal;
 }
 
 interface FollowingRequest extends OutboundRequest {
@@ -65,7 +67,17 @@ export function drain(response: IncomingMessage): void {
 
 /** Sends the request and answers the response, a redirect like any other, with its body still unread. */
 export function sendOnce(url: URL, options: OutboundRequest) {
-  const { method, path = url.pathname + url.search, headers, body, agentFor, timeoutMs, timeoutMessage } = options;
+  const {
+    method,
+    path = url.pathname + url.search,
+    headers,
+    body,
+    agentFor,
+    timeoutMs,
+    timeoutMessage,
+    signal,
+  } = options;
+  signal?.throwIfAborted();
   return new Promise<IncomingMessage>((resolve, reject) => {
     const { request: open } = url.protocol === "https:" ? https : http;
     const request = open(url, {
@@ -79,6 +91,9 @@ export function sendOnce(url: URL, options: OutboundRequest) {
     let answered: IncomingMessage | undefined;
     // The request's own time-out starts with its connection, which a silent proxy never gives.
     const connecting = setTimeout(giveUp, timeoutMs);
+    const stop = () => end(signal!.reason);
+    signal?.addEventListener("abort", stop);
+    request.once("close", () => signal?.removeEventListener("abort", stop));
     request.once("socket", () => clearTimeout(connecting));
     request.once("close", () => clearTimeout(connecting));
     request.on("timeout", giveUp);
@@ -91,7 +106,10 @@ export function sendOnce(url: URL, options: OutboundRequest) {
     request.end(body);
 
     function giveUp() {
-      const error = new RequestTimeout(timeoutMessage);
+      end(new RequestTimeout(timeoutMessage));
+    }
+
+    function end(error: Error) {
       (answered ?? request).destroy(error);
       reject(error); // a request that still waits for its proxy reports nothing when it is destroyed
     }

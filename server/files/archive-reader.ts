@@ -23,6 +23,8 @@ export interface ArchiveEntry<Content = Buffer> {
 
 /** An entry of an archive that is read from the disk. */
 export interface StreamedEntry extends ArchiveEntry<Promise<Buffer>> {
+  /** The kind of file that it was where the archive was made, as Unix has it: a link, for one. 0 when that isn't said. */
+  unixFileType: number;
   /** The content piece by piece, however much it is: the archive may say less. It fails when it is damaged. */
   stream(): AsyncIterable<Buffer>;
 }
@@ -59,7 +61,8 @@ export async function openLargeArchive(
   return toArchive(
     entries.map((entry) => {
       const facts = describe(decodeName(entry.fileNameRaw), entry.uncompressedSize, entry.compressedSize);
-      return { ...facts, stream, read };
+      const unixFileType = (entry.externalFileAttributes >>> 16) & 0xf000;
+      return { ...facts, unixFileType, stream, read };
 
       function stream(): AsyncIterable<Buffer> {
         return unpackEntry(path, entry);

@@ -23,8 +23,8 @@ export const ARCHIVE_SAFETY_DEFAULTS: Readonly<ArchiveLimits> = Object.freeze({
   ratioCheckMinBytes: 16 * MIB,
 });
 
-export interface ValidatedZipEntry {
-  entry: ArchiveEntry;
+export interface ValidatedZipEntry<Entry = ArchiveEntry> {
+  entry: Entry;
   /** With forward slashes, without "./" at its beginning and slashes at its end. */
   name: string;
   expandedBytes: number;
@@ -32,11 +32,17 @@ export interface ValidatedZipEntry {
   directory: boolean;
 }
 
+/** What an archive says of an entry. */
+type DescribedEntry = Omit<ArchiveEntry, "read">;
+
 /** Checks all entries of an archive from outside by what it says of itself; inflates nothing. */
-export function validateZipArchive(archive: Pick<Archive, "entries">, options: Partial<ArchiveLimits> = {}) {
+export function validateZipArchive<Entry extends DescribedEntry>(
+  archive: { entries: readonly Entry[] },
+  options: Partial<ArchiveLimits> = {},
+) {
   const limits: ArchiveLimits = { ...ARCHIVE_SAFETY_DEFAULTS, ...options };
   requireEntryCount(archive.entries.length, limits);
-  const entries: ValidatedZipEntry[] = [];
+  const entries: ValidatedZipEntry<Entry>[] = [];
   let totalBytes = 0;
   for (const entry of archive.entries) {
     const metrics = entryMetrics(entry);
@@ -103,7 +109,11 @@ function requireTotal(bytes: number, { maxTotalBytes }: ArchiveLimits, message: 
     throw archiveError("ARCHIVE_TOTAL_SIZE_LIMIT", message, { bytes, maxBytes: maxTotalBytes });
 }
 
-function checkRatio({ name, compressedBytes }: ValidatedZipEntry, bytes: number, limits: ArchiveLimits): void {
+function checkRatio(
+  { name, compressedBytes }: Omit<ValidatedZipEntry, "entry">,
+  bytes: number,
+  limits: ArchiveLimits,
+): void {
   if (bytes < limits.ratioCheckMinBytes || compressedBytes === 0) return;
   const ratio = bytes / compressedBytes;
   if (ratio <= limits.maxCompressionRatio) return;
@@ -114,7 +124,7 @@ function checkRatio({ name, compressedBytes }: ValidatedZipEntry, bytes: number,
   });
 }
 
-function entryMetrics(entry: ArchiveEntry): ValidatedZipEntry {
+function entryMetrics<Entry extends DescribedEntry>(entry: Entry): ValidatedZipEntry<Entry> {
   const { expandedBytes, compressedBytes, isDirectory: directory } = entry;
   return { entry, name: safeName(entry.name), expandedBytes, compressedBytes, directory };
 }

@@ -49,6 +49,7 @@ import { registerShortcutRoute } from "./core/shortcut-url.ts";
 import { registerAssetImportRoutes } from "./imports/asset-import.ts";
 import { registerClassifyFoldersRoute } from "./imports/classify-folders.ts";
 import { registerEagleImportRoutes } from "./imports/eagle-import.ts";
+import { registerImportFromDownloadRoute } from "./imports/import-from-download.ts";
 import { registerImportJobRoutes } from "./imports/import-jobs.ts";
 import { registerImportRunRoutes } from "./imports/import-runs.ts";
 import { registerMixedImportRoutes } from "./imports/mixed-import.ts";
@@ -116,6 +117,7 @@ const ROUTES: readonly ((app: Express, ctx: RouteContext) => void)[] = [
   registerScanPreviewRoute,
   registerImportJobRoutes,
   registerScanAndImportRoute,
+  registerImportFromDownloadRoute,
   // previews
   registerZipEntryRoutes,
   registerThreeMfRoutes,

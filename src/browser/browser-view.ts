@@ -25,11 +25,15 @@ import {
   showBrowserHomepage,
   useTabShortcut,
 } from "./browser-tabs.ts";
+import { initDownloadProgress } from "./download-progress.ts";
+import { initDownloadReceipts } from "./download-receipts.ts";
 import { grabCurrentPage, initPageCapture } from "./page-capture.ts";
 import { initSiteLinks } from "./site-links.ts";
 import { showTabs } from "./tab-strip.ts";
 
-let app: Pick<AppContext, "switchView" | "fetchModels" | "importDroppedItems">;
+let app: Pick<AppContext, "importDroppedItems"> &
+  Parameters<typeof initDownloadProgress>[0] &
+  Parameters<typeof initDownloadReceipts>[0];
 
 /** Binds the browser's controls, and what leads there from elsewhere. */
 export function initBrowserTabs(given: typeof app): void {
@@ -38,6 +42,8 @@ export function initBrowserTabs(given: typeof app): void {
   migrateQuickSites();
   initTabActions(app);
   initPageCapture(app);
+  initDownloadProgress(app);
+  initDownloadReceipts(app);
   bindToolbar();
   bindStartPages();
   bindSidebar();

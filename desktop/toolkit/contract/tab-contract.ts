@@ -143,6 +143,12 @@ export function describeTabs(name: string, start: (folder: string) => Promise<Ta
       await vi.waitFor(() => expect([tab.title, tab.canGoForward]).toEqual(["Page", true]));
     });
 
+    test("what its document holds can be read", async () => {
+      await show("");
+      const read = () => tab.read("({ title: document.title, path: location.pathname })");
+      await vi.waitFor(async () => expect(await read()).toEqual({ title: "Page", path: "/page" }), LONGEST_MS);
+    });
+
     test("it can be seen in its box alone, and knows when it can't", async () => {
       const state = "document.visibilityState + innerWidth + 'x' + innerHeight";
       await show(`const tell = () => ${report(state)}; tell(); onresize = document.onvisibilitychange = tell;`);
@@ -212,6 +218,10 @@ export function describeTabs(name: string, start: (folder: string) => Promise<Ta
       await vi.waitFor(() => expect(ended).toHaveBeenCalledWith("completed"), LONGEST_MS);
       expect(begun.mock.calls).toEqual([[`${origin}/file.zip`, "file.zip", true]]);
       expect(readFileSync(place, "utf8")).toBe("/file.zip");
+
+      begun.mockClear();
+      await show(`document.body.innerHTML = '<iframe src="/file.zip" hidden></iframe>'`);
+      await vi.waitFor(() => expect(begun.mock.lastCall?.[2]).toBe(true), LONGEST_MS);
 
       takeDownload = () => {};
       const own = readdirSync(desk.downloadsFolder).length;

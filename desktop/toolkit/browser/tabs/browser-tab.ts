@@ -48,6 +48,12 @@ export function createBrowserTab(
     stop: () => use(({ session }) => tell(session, "Page.stopLoading")),
     back: () => history.canGoBack && use(({ session }) => goInHistory(session, -1)),
     forward: () => history.canGoForward && use(({ session }) => goInHistory(session, 1)),
+    read: async (expression) => {
+      if (!opened) throw new Error("The tab shows nothing.");
+      const { session } = await opened;
+      const { result } = await session.send("Runtime.evaluate", { expression, returnByValue: true });
+      return result.value;
+    },
     place: (wanted) => {
       box = wanted;
       use(({ laid }) => laid.place(box));
@@ -75,7 +81,8 @@ export function createBrowserTab(
       onLostKeyboard: () => tell(owner.session, "Page.bringToFront"),
       onTitle: () => void refresh(session),
     });
-    const endings = [laid.forget, takeKeys(screen, window, options), downloads.addTab(targetId, view)];
+    downloads.addFrame(targetId, view);
+    const endings = [laid.forget, takeKeys(screen, window, options), () => downloads.forgetTab(view)];
     closed.then((lost) => {
       for (const end of endings) end();
       if (isWanted && lost === "browser") crash();
@@ -100,6 +107,8 @@ export function createBrowserTab(
       void refresh(session);
     });
     followResponses(session, frameId, options.onResponse);
+    session.on("Page.frameAttached", (frame) => downloads.addFrame(frame.frameId, view));
+    session.on("Page.frameDetached", (frame) => frame.reason === "remove" && downloads.forgetFrame(frame.frameId));
     session.on("Inspector.targetCrashed", () => {
       use((tab) => tab.close());
       crash();

@@ -9,8 +9,10 @@ import { type DevToolsSession, tell } from "../devtools.ts";
 import { userDownloadsFolder } from "./user-downloads-folder.ts";
 
 export interface TabDownloads {
-  /** The id of the main frame tells whose download it is. Answers how to forget the tab. */
-  addTab(frameId: string, tab: TabView): () => void;
+  /** The id of a frame tells whose download it is: many sites begin them in a hidden one. */
+  addFrame(frameId: string, tab: TabView): void;
+  forgetFrame(frameId: string): void;
+  forgetTab(tab: TabView): void;
 }
 
 interface RunningDownload {
@@ -24,14 +26,20 @@ const LONGEST_NAME = { maxLength: 200, maxBytes: 200 };
 
 /** Has every download of the tabs' browser brought into one folder, and moves what has come whole to its place. */
 export function followDownloads(folder: string) {
+  /** By the ids of their frames. */
   const tabs = new Map<string, TabView>();
   const running = new Map<string, RunningDownload>();
   let announce: (download: Download) => void = () => {};
-  return { addTab, follow, onDownload };
+  return {
+    addFrame: (frameId: string, tab: TabView) => void tabs.set(frameId, tab),
+    forgetFrame: (frameId: string) => void tabs.delete(frameId),
+    forgetTab,
+    follow,
+    onDownload,
+  };
 
-  function addTab(frameId: string, tab: TabView): () => void {
-    tabs.set(frameId, tab);
-    return () => tabs.delete(frameId);
+  function forgetTab(tab: TabView): void {
+    for (const [frameId, owner] of tabs) if (owner === tab) tabs.delete(frameId);
   }
 
   function onDownload(callback: (download: Download) => void): void {

@@ -1,0 +1,61 @@
+import { containsCredential } from "../../../common/import-contract-values.ts";
+import { addressWithoutSecrets } from "../../core/diagnostic-redaction.ts";
+import { cutText, shortenName } from "../../files/short-name.ts";
+
+// What a download and the page that it comes from are called: on the disk, in the library and in records. The desktop
+// process uses the same functions, so that a file is looked up under the name that it was saved under.
+
+/** The models that are taken into the library when they are downloaded. */
+export const MODEL_EXTENSIONS: ReadonlySet<string> = new Set([
+  ...[".stl", ".3mf", ".obj", ".step", ".stp", ".igs", ".iges", ".amf", ".ply", ".f3d", ".fcstd", ".gcode", ".gco"],
+  ...[".dxf", ".3dm", ".plt", ".fbx", ".3ds", ".usd", ".usda", ".usdc", ".usdz", ".blend", ".sldprt", ".sldasm"],
+  ...[".jt", ".x_t", ".x_b", ".sat", ".sab", ".ipt", ".iam", ".prt"],
+]);
+
+const MAX_FILENAME = { maxLength: 180, maxBytes: 240 };
+const MAX_DISPLAY_NAME = 240;
+const CREDENTIAL_SEGMENT =
+  /^(?:(?:access|auth|csrf|id|refresh|session)[_-]?)?(?:token|cookie|authorization|signature|sig|api[_-]?key)$/i;
+
+/** The name of a downloaded file in the downloads folder. A name that was made here comes out as it went in. */
+export function browserDownloadFilename(value: unknown): string {
+  const name = withoutControlCharacters(value)
+    .split(/[/\\]/)
+    .at(-1)!
+    .trim()
+    .replace(/[<>:"|?*]/g, "_");
+  return shortenName(name, MAX_FILENAME);
+}
+
+/** A text for everybody to read; the fallback when there is none, or when it holds what lets somebody in. */
+export function safeText(value: unknown, fallback: string, maxLength = MAX_DISPLAY_NAME): string {
+  const text = cutText(withoutControlCharacters(value).trim().replace(/\s+/g, " "), maxLength);
+  return text && !containsCredential(text) ? text : fallback;
+}
+
+/** The address of a page or a file without what is meant for one visitor only; null when it is no address of the web. */
+export function safeBrowserSourceUrl(value: unknown): string | null {
+  const address = String(value ?? "");
+  if (!URL.canParse(address) || !/^https?:$/.test(new URL(address).protocol)) return null;
+  const url = new URL(addressWithoutSecrets(address));
+  if (holdsCredential(url.pathname)) url.pathname = "/";
+  return url.href;
+}
+
+function holdsCredential(path: string): boolean {
+  const plainPath = decode(path);
+  return containsCredential(plainPath) || plainPath.split("/").some((segment) => CREDENTIAL_SEGMENT.test(segment));
+}
+
+function decode(path: string): string {
+  try {
+    return decodeURIComponent(path);
+  } catch {
+    return path;
+  }
+}
+
+function withoutControlCharacters(value: unknown): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: they belong in no name
+  return String(value ?? "").replace(/[\u0000-\u001f]/g, "");
+}
