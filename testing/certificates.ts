@@ -30,7 +30,8 @@ export function createCertificateAuthority() {
     );
     const signature = der(BIT_STRING, [0], sign("sha256", content, privateKey));
     const certificate = der(SEQUENCE, content, ECDSA_WITH_SHA256, signature).toString("base64");
-    return `-----BEGIN CERTIFICATE-----\n${certificate.replace(/.{64}/g, "$&\n")}\n-----END CERTIFICATE-----\n`;
+    // An empty line before the end would make it unreadable.
+    return `-----BEGIN CERTIFICATE-----\n${certificate.replace(/.{64}(?=.)/g, "$&\n")}\n-----END CERTIFICATE-----\n`;
   }
 }
 

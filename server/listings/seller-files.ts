@@ -46,9 +46,9 @@ export async function copyIntoFolder(sources: readonly unknown[], destination: s
   makeFolder(folder);
   const paths = sources
     .filter((source) => typeof source === "string")
-    .filter(isFile)
+    .filter((source) => existsSync(source))
     .map((source) => resolve(source));
-  const isThere = (path: string) => dirname(path) === folder;
+  const isThere = (path: string) => dirname(path) === folder && isFile(path);
   const kept = new Set(paths.filter(isThere).map(toKey));
   const files: string[] = [];
   for (const path of paths) {
@@ -61,6 +61,7 @@ export async function copyIntoFolder(sources: readonly unknown[], destination: s
     const isTaken = (name: string) => existsSync(join(folder, name));
     const name = kept.has(toKey(path)) ? freeNameWithNumber(basename(path), isTaken) : basename(path);
     try {
+      if (!isFile(path)) throw new Error("no file");
       await copyOver(path, join(folder, name));
       kept.add(toKey(name));
       return name;

@@ -54,6 +54,7 @@ test("a request that nobody may send isn't sent", async () => {
     [{ targetUrl: "http://127.0.0.1/#a" }, "REQUEST_INVALID"],
     [{ body: "{" }, "REQUEST_INVALID"],
     [{ headers: { Cookie: "a=1" } }, "REQUEST_INVALID"],
+    [{ headers: { Authorization: "a", authorization: "b" } }, "REQUEST_INVALID"],
     [{ parserBounds: { maxEvents: 0 } }, "PARSER_ERROR"],
     [{ headers: { Authorization: "Bearer 红" } }, "REQUEST_ERROR"],
   ];

@@ -1,5 +1,13 @@
 import type { IncomingMessage } from "node:http";
-import { anything, type Check, exactRecord, text } from "../../../common/exact-record.ts";
+import {
+  anything,
+  areDistinct,
+  type Check,
+  exactRecord,
+  plainRecord,
+  suchThat,
+  text,
+} from "../../../common/exact-record.ts";
 import { fixedFailures, orFail } from "../../../common/fixed-failures.ts";
 import { RequestTimeout, sendOnce } from "../../core/outbound-request.ts";
 import { headersAmong, targetAddress, timeLimit } from "./request-parts.ts";
@@ -50,10 +58,16 @@ const json: Check<string> = (value) => {
   return written;
 };
 
+/** Of two logins, nobody could tell which one is meant. */
+const eachOnce = suchThat(plainRecord, (headers) =>
+  areDistinct(Object.keys(headers).map((name) => name.toLowerCase())),
+);
+const readHeaders = headersAmong("authorization", "accept");
+
 const readRequest = exactRecord(
   { targetUrl: targetAddress("http:", "https:"), body: json, timeoutMs: timeLimit },
   {
-    headers: headersAmong("authorization", "accept"),
+    headers: (value) => readHeaders(eachOnce(value)),
     parserBounds: exactRecord({}, { maxEventBytes: anything, maxTotalBytes: anything, maxEvents: anything }),
   },
 );

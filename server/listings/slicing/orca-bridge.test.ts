@@ -1,4 +1,5 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, statSync, utimesSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, statSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { setEnvironment } from "../../../testing/environment.ts";
@@ -105,10 +106,30 @@ test("old results are emptied, and such a model is sliced anew", UNHURRIED, asyn
   const entry = join(cacheDir, readdirSync(cacheDir)[0]!);
   const monthAgo = Date.now() / 1000 - 31 * DAY_SECONDS;
   utimesSync(entry, monthAgo, monthAgo);
-  expect([cleanCache(cacheDir), statSync(entry).size, listCachedResults(cacheDir)]).toEqual([1, 0, []]);
+  const stubborn = join(cacheDir, "0.json"); // a folder can't be emptied, which must not keep the others
+  mkdirSync(stubborn);
+  utimesSync(stubborn, monthAgo, monthAgo);
+  expect([cleanCache(cacheDir), statSync(entry).size, listCachedResults(cacheDir)]).toEqual([2, 0, []]);
   await sliceAndGetWeight(model, { slicer, cacheDir });
   expect([listRuns().length, listCachedResults(cacheDir).length]).toEqual([2, 1]);
   expect(cleanCache(join(cacheDir, "gone"))).toBe(0);
+});
+
+const DETECT_WITHOUT_FILES = `
+  import { openSync } from "node:fs";
+  import { detectSlicer } from "./dist/server/listings/slicing/slicer-detection.js";
+
+  try {
+    for (;;) openSync(process.execPath);
+  } catch {}
+  const { version } = await detectSlicer(process.execPath);
+  await new Promise(setImmediate);
+  console.log("goes on", version);
+`;
+test("a slicer that can't be started, since too many files are open, doesn't end the server", () => {
+  const command = 'ulimit -n 100 && exec "$0" --input-type=module -e "$1"';
+  const output = execFileSync("sh", ["-c", command, process.execPath, DETECT_WITHOUT_FILES], { encoding: "utf8" });
+  expect(output).toBe("goes on null\n");
 });
 
 test("an analysis asks the slicer when it may, and goes on without its answer", UNHURRIED, async () => {

@@ -61,15 +61,23 @@ export function listCachedResults(cacheDir = resolve(CACHE_FOLDER)): SliceResult
   return listEntries(cacheDir).flatMap((entry) => readEntry(entry) ?? []);
 }
 
-/** Empties the results that are older than that and answers how many they are. */
+/** Empties the results that are older than that and answers how many such there are. */
 export function cleanCache(cacheDir = resolve(CACHE_FOLDER), maxAgeDays = 30): number {
   try {
     const oldest = Date.now() - maxAgeDays * DAY_MS;
     const old = listEntries(cacheDir).filter((entry) => statSync(entry).mtimeMs < oldest);
-    for (const entry of old) truncateSync(entry);
+    for (const entry of old) emptyEntry(entry);
     return old.length;
   } catch {
     return 0; // results that can't be cleaned now will be old later, too
+  }
+}
+
+function emptyEntry(path: string): void {
+  try {
+    truncateSync(path);
+  } catch {
+    // One that can't be emptied keeps none of the others.
   }
 }
 

@@ -27,6 +27,8 @@ export async function runSlicerProgram(
     stdio: ["ignore", "pipe", "pipe"],
     windowsHide: true,
   });
+  // Where too many files are open it has no streams, and an error that nobody listens for would end the server.
+  slicer.on("error", () => {});
   const output = collectText(slicer.stdout);
   const messages = collectText(slicer.stderr);
   try {

@@ -31,8 +31,8 @@ export async function prepareListing(
   const priced = await priceProduct(library, request, request.prices);
   const originalName = request.originalName || nameModel(library, request, priced.filePath);
   const translation = await tools.translateAsync(originalName, { useLLM: request.useLLM });
-  const displayName = translation.chinese;
-  if (!displayName) throw noChineseName();
+  const displayName = translation.chinese ?? "";
+  if (!displayName && request.withImages) throw noChineseName(); // the folder is named after it
   const sku = request.sku || `AUTO-${Date.now().toString(36)}`;
   const { cost, analysis } = priced;
   const { material, weight, dimensions, printTime, support, triangles } = analysis;
@@ -42,7 +42,7 @@ export async function prepareListing(
   return { ...product, ...texts, images: request.withImages ? await writeListing() : null };
 
   async function writeListing() {
-    const folder = request.outDir || join(library.DATA_DIR, OUTPUT_FOLDER, folderName(sku, displayName!));
+    const folder = request.outDir || join(library.DATA_DIR, OUTPUT_FOLDER, folderName(sku, displayName));
     const images = await drawPictures(library, request, folder);
     if (images?.length) {
       storeTexts(folder, {

@@ -94,6 +94,8 @@ function trySpawn(command: string, args: readonly string[], program: string): Pr
     timeout: TIME_LIMIT_MS,
     windowsHide: true,
   });
+  // Where too many files are open it has no streams, and an error that nobody listens for would end the server.
+  child.on("error", () => {});
   let messages = "";
   child.stderr.setEncoding("utf8").on("data", (text: string) => {
     messages = (messages + text).slice(-MAX_MESSAGE_LENGTH);

@@ -24,7 +24,7 @@ const MODULES = {
   "translator.js": `
     export const assessRisk = (name) => ({ risky: name });
     export const translateAsync = async (name, { useLLM }) =>
-      ({ chinese: name && "龙/" + name, brand: "Acme", risk: "low", tier: 2, useLLM });`,
+      ({ chinese: name === "???" ? undefined : "龙/" + name, brand: "Acme", risk: "low", tier: 2, useLLM });`,
 };
 
 beforeEach(() => {
@@ -140,6 +140,12 @@ test("a whole listing lies in a folder of its own, with its texts", UNHURRIED, a
     "翻译来源: Claude",
     expect.stringMatching(/^生成时间: \d{4}-.*Z$/),
   ]);
+
+  // Only the folder needs a Chinese name.
+  const unnamed = (more: object) =>
+    ask("POST /api/prepare-product-full", { modelId: "dragon", originalName: "???", ...more });
+  expect(await unnamed({ renderImages: false })).toMatchObject({ status: 200, body: { displayName: "" } });
+  expect((await unnamed({})).status).toBe(500);
 
   const elsewhere = putFile(join(createTestFolder(), "Castle/part.stl"), boxStl([1, 1, 1]));
   const byPath = await ask("POST /api/prepare-product-full", { filePath: elsewhere, renderImages: 0 });

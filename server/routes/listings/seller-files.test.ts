@@ -55,6 +55,7 @@ test("no photo is lost when photos of one name are copied together", UNHURRIED, 
     "b.jpg": "was there",
     "b (2).jpg": "third",
   });
+  expect(vi.mocked(console.warn).mock.calls).toEqual([[`[copy-files] ${folder}: no file`]]);
   const nothing = await ask("POST /api/copy-files", { sources: [], destDir: join(folder, "unmade") });
   expect(nothing.body).toEqual({ copied: 0, files: [] });
   expect(readdirSync(folder)).not.toContain("unmade");
