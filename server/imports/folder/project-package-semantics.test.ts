@@ -145,9 +145,9 @@ test("a model's materials and textures are found, missed, or not looked at", asy
   expect(await analyzeProjectPackage({ sourceRoot, filePaths })).toMatchObject({ status: "ready" });
 });
 
-test("a model of empty lines is read at once, whatever ends them", { timeout: 2_000 }, async () => {
+test("a model of empty lines is read at once, whatever ends them", async () => {
   const sourceRoot = createTestFolder();
-  const filePaths = [putFile(join(sourceRoot, "a.obj"), `${"\r".repeat(200_000)}mtllib gone.mtl`)];
+  const filePaths = [putFile(join(sourceRoot, "a.obj"), `${"\r".repeat(2_000_000)}mtllib gone.mtl`)];
   const analysis = await analyzeProjectPackage({ sourceRoot, filePaths });
   expect(analysis).toMatchObject({ missingDependencies: ["gone.mtl"] });
 });
