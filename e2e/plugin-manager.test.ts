@@ -7,7 +7,7 @@ import { openTestScreen } from "../testing/screen.ts";
 import { killWindow, launchWindow, runInWindow } from "./desktop-program.ts";
 
 const INSTALL = "#rp-install-btn";
-const UNINSTALL = '[data-action="uninstall"]';
+const UNINSTALL = '[data-plugin-id="tidier"] [data-action="uninstall"]';
 const YES = "#dlg-overlay:not([hidden]) .btn-confirm";
 const NO = "#dlg-overlay:not([hidden]) .btn-cancel";
 
@@ -58,11 +58,12 @@ test("a plug-in is installed from its archive, agreed to, run, asked about again
     }
 
     async function untilCard(text: RegExp): Promise<void> {
-      await until(`return document.getElementById("rp-list").innerText`).toMatch(text);
+      const card = `document.querySelector('#rp-list [data-plugin-id="tidier"]')`;
+      await until(`return ${card}?.innerText ?? ""`).toMatch(text);
     }
 
     function commands(): Promise<unknown> {
-      return run(`return [...__qvCommandRegistry.keys()].filter((name) => !name.startsWith("app."))`);
+      return run(`return [...__qvCommandRegistry.keys()].filter((name) => name.startsWith("tidier."))`);
     }
   }
 });

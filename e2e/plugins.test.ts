@@ -34,11 +34,17 @@ async function ask({ address }: Program, request: string, body?: object, session
   return { status: response.status, body: isJson ? await response.json() : await response.text() };
 }
 
+async function listPlugins(program: Program, source: "user" | "builtin"): Promise<object[]> {
+  const { body } = await ask(program, "GET /api/plugins");
+  return body.plugins.filter((plugin: { source: string }) => plugin.source === source);
+}
+
 test("this release installs a plug-in of others, but doesn't run it", async () => {
   const program = await startPlivora({ env: key.environment });
   expect(await ask(program, "POST /api/plugins/install", { sourcePath: pack("1.0.0") })).toMatchObject({ status: 200 });
-  const { body } = await ask(program, "GET /api/plugins");
-  expect(body.plugins).toMatchObject([{ id: "tidier", userEnabled: true, enabled: false, releaseUnavailable: true }]);
+  const unavailable = { enabled: false, releaseUnavailable: true };
+  expect(await listPlugins(program, "user")).toMatchObject([{ id: "tidier", userEnabled: true, ...unavailable }]);
+  for (const builtin of await listPlugins(program, "builtin")) expect(builtin).toMatchObject(unavailable);
   const refusal = { status: 403, body: { error: "PLUGIN_RUNTIME_SESSION_DENIED" } };
   expect(await ask(program, "POST /api/plugins/tidier/session", {})).toEqual(refusal);
   await program.stop();
@@ -82,7 +88,7 @@ test("a plug-in is installed, agreed to, run, changed behind our back, updated a
   expect(await tell(second, "questions")).toEqual(["tidier"]); // a yes holds for one launch
 
   expect((await ask(second, "DELETE /api/plugins/tidier")).body).toEqual({ ok: true });
-  expect((await ask(second, "GET /api/plugins")).body).toEqual({ plugins: [] });
+  expect(await listPlugins(second, "user")).toEqual([]);
   expect((await ask(second, "GET /api/plugin-storage-quota")).body).toMatchObject({ quotas: [] });
   expect(readdirSync(root)).toEqual([]);
   expect(readFileSync(join(dataFolder, "secrets.json"), "utf8")).not.toContain("tidier");
@@ -99,7 +105,7 @@ test("a plug-in comes from the release host with what it needs, or nothing chang
   const whole = packages.get("top")!;
   packages.set("top", Buffer.from(whole).fill(0, 50, 51));
   expect(await install()).toMatchObject({ status: 502, body: { code: "PLUGIN_PACKAGE_HASH_MISMATCH" } });
-  expect((await ask(program, "GET /api/plugins")).body).toEqual({ plugins: [] });
+  expect(await listPlugins(program, "user")).toEqual([]);
   packages.set("top", whole);
   expect((await install()).body).toMatchObject({ pluginId: "top", installedPlugins: ["base", "top"] });
   expect((await ask(program, "POST /api/plugins/top/session", {})).status).toBe(201);

@@ -48,7 +48,7 @@ const FLOORS = {
     ["shell"],
     ["texts", "styles"],
   ],
-  "renderer-plugins": [["*"]], // each plug-in is a room, and all stand side by side
+  "renderer-plugins": [["*"], ["shared"]], // each plug-in is a room, and all stand side by side
 };
 
 /** An import of any kind, or a worker: the page names it like an import, the server by its path in the project. */
@@ -99,7 +99,8 @@ function roomOf(/** @type {string} */ path) {
 function othersFor(/** @type {string} */ room) {
   const [folder, name] = room.split("/");
   if (!(folder in FLOORS)) return FOLDERS[folder];
-  const floor = FLOORS[folder].findIndex((rooms) => rooms.includes(name) || rooms.includes("*"));
+  const floorOf = (/** @type {string} */ sought) => FLOORS[folder].findIndex((rooms) => rooms.includes(sought));
+  const floor = floorOf(name) < 0 ? floorOf("*") : floorOf(name);
   if (floor < 0) return undefined;
   const below = FLOORS[folder].slice(floor + 1).flat();
   return [...below.map((lower) => `${folder}/${lower}`), ...FOLDERS[folder]];

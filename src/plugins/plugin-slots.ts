@@ -14,14 +14,16 @@ let shownAsset: Asset | null = null;
 /** Keeps the buttons of plug-ins up to date, in the browser's bar and in the head of the detail panel. */
 export function initPluginSlots(): void {
   document.addEventListener("qv:ui-updated", renderToolbarSlot);
-  onLanguageChanged(renderToolbarSlot);
 
   document.addEventListener("qv:detail-model-changed", (event) => {
     shownAsset = (event as CustomEvent<{ model?: Asset } | null>).detail?.model ?? null;
     renderDetailSlot();
   });
   document.addEventListener("qv:detail-actions-changed", renderDetailSlot);
-  onLanguageChanged(renderDetailSlot);
+
+  // Plug-ins hear of a new language after us, and only then change their labels.
+  onLanguageChanged(() => queueMicrotask(renderToolbarSlot));
+  onLanguageChanged(() => queueMicrotask(renderDetailSlot));
 }
 
 function renderToolbarSlot(): void {

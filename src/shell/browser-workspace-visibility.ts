@@ -33,6 +33,7 @@ export const browserOverlayIds = [
   "activity-dropdown",
   "move-popup",
   "mwp-overlay",
+  "plugin-task-form",
 ] as const;
 
 const LAYOUT_EVENT = "browser-workspace-layout";
