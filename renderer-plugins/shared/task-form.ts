@@ -1,3 +1,5 @@
+import { el } from "./element.ts";
+
 /** A labelled control. The label, and the texts of a choice, are keys of texts; a sign stands for itself. */
 export type FormField = { label: string } & (
   | { kind: "lines"; rows: number }
@@ -24,25 +26,25 @@ export function openTaskForm<FieldName extends string>(options: TaskForm<FieldNa
   const { texts, fields, translate, submit, reportLate } = options;
   const focusedBefore = document.activeElement as HTMLElement | null;
   const rows = Object.entries<FormField>(fields).map(([name, field]) => createRow(name, field, translate));
-  const failure = element("p", { className: "tone-danger", role: "alert", style: "padding: 0 var(--s-7)" });
-  const closeButton = element("button", { type: "button", className: "btn" }, texts.close);
-  const submitButton = element("button", { type: "submit", className: "btn btn-primary" }, texts.submit);
-  const title = element("h2", { id: "plugin-task-form-title" }, texts.title);
-  const subtitle = texts.subtitle ? [element("p", { className: "hint" }, texts.subtitle)] : [];
-  const form = element(
+  const failure = el("p", { className: "tone-danger", role: "alert", style: "padding: 0 var(--s-7)" });
+  const closeButton = el("button", { type: "button", className: "btn" }, texts.close);
+  const submitButton = el("button", { type: "submit", className: "btn btn-primary" }, texts.submit);
+  const title = el("h2", { id: "plugin-task-form-title" }, texts.title);
+  const subtitle = texts.subtitle ? [el("p", { className: "hint" }, texts.subtitle)] : [];
+  const form = el(
     "form",
     { style: "display: contents" },
-    element("div", { className: "dialog-head" }, element("div", {}, title, ...subtitle)),
-    element("div", { className: "dialog-body", style: "overflow: hidden auto" }, ...rows.map(({ row }) => row)),
+    el("div", { className: "dialog-head" }, el("div", {}, title, ...subtitle)),
+    el("div", { className: "dialog-body", style: "overflow: hidden auto" }, ...rows.map(({ row }) => row)),
     failure,
-    element("div", { className: "dialog-foot" }, closeButton, submitButton),
+    el("div", { className: "dialog-foot" }, closeButton, submitButton),
   );
-  const dialog = element("div", { className: "dialog", role: "dialog", style: "width: min(560px, 92vw)" }, form);
+  const dialog = el("div", { className: "dialog", role: "dialog", style: "width: min(560px, 92vw)" }, form);
   dialog.setAttribute("aria-modal", "true"); // the page's shortcuts rest while such an element is there
   dialog.setAttribute("aria-labelledby", title.id);
   // The page knows the id, and takes away a web page that would cover it. With the tab index, a click beside a control
   // leaves the focus in here.
-  const overlay = element("div", { id: "plugin-task-form", className: "overlay", tabIndex: -1 }, dialog);
+  const overlay = el("div", { id: "plugin-task-form", className: "overlay", tabIndex: -1 }, dialog);
 
   let isSending = false;
   closeButton.addEventListener("click", close);
@@ -87,31 +89,20 @@ function createRow(name: string, field: FormField, translate: (key: string) => s
   control.name = name;
   const isChoice = field.kind === "choice";
   if (!isChoice) control.className = "field";
-  const arrow = () => element("i", { ariaHidden: "true" }, "▾");
-  const shown = isChoice ? element("span", { className: "select boxed" }, control, arrow()) : control;
-  return { control, row: element("label", { className: "form-row" }, translate(field.label), shown) };
+  const arrow = () => el("i", { ariaHidden: "true" }, "▾");
+  const shown = isChoice ? el("span", { className: "select boxed" }, control, arrow()) : control;
+  return { control, row: el("label", { className: "form-row" }, translate(field.label), shown) };
 }
 
 function createControl(field: FormField, translate: (key: string) => string): Control {
-  if (field.kind === "lines") return element("textarea", { rows: field.rows });
+  if (field.kind === "lines") return el("textarea", { rows: field.rows });
   if (field.kind === "choice") {
-    const options = Object.entries(field.choices).map(([value, text]) => element("option", { value }, translate(text)));
-    const select = element("select", {}, ...options);
+    const options = Object.entries(field.choices).map(([value, text]) => el("option", { value }, translate(text)));
+    const select = el("select", {}, ...options);
     select.value = field.value;
     return select;
   }
   const { kind, label: _, ...properties } = field;
   const texts = Object.entries(properties).map(([name, value]) => [name, String(value)]);
-  return element("input", { type: kind, autocomplete: "off", ...Object.fromEntries(texts) });
-}
-
-function element<Name extends keyof HTMLElementTagNameMap>(
-  name: Name,
-  { style = "", ...properties }: Partial<Omit<HTMLElementTagNameMap[Name], "style">> & { style?: string },
-  ...children: (Node | string)[]
-): HTMLElementTagNameMap[Name] {
-  const made = Object.assign(document.createElement(name), properties);
-  made.style.cssText = style;
-  made.append(...children);
-  return made;
+  return el("input", { type: kind, autocomplete: "off", ...Object.fromEntries(texts) });
 }

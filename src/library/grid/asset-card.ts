@@ -26,10 +26,10 @@ export function createAssetCard(
   if (place === "trash") return trashCard(asset);
   const card = el(
     "article",
-    { className: "asset-card", draggable: true, tabIndex: 0, role: "button", "aria-label": asset.name },
+    { className: "asset-card card", draggable: true, tabIndex: 0, role: "button", "aria-label": asset.name },
     el(
       "div",
-      { className: "card-img" },
+      { className: "card-img card-img-wrap" },
       el("span", { className: "check", "data-action": "select" }, icon("check")),
       glassButton("delete", "trash", translate("browserTabs.deleteTitle"), "glass delete"),
       createCardCover(asset),
@@ -56,10 +56,10 @@ export function markCardSelected(card: HTMLElement, isSelected: boolean): void {
 function trashCard(asset: Asset): HTMLElement {
   const card = el(
     "article",
-    { className: "asset-card trashed", "aria-label": asset.name },
+    { className: "asset-card card trashed", "aria-label": asset.name },
     el(
       "div",
-      { className: "card-img" },
+      { className: "card-img card-img-wrap" },
       createCardCover(asset),
       el(
         "div",

@@ -1,6 +1,7 @@
 import { type PluginHost, withQuery } from "./plugin-host.ts";
 
 interface PageEvent {
+  id: number | string;
   ts: string;
   type: string;
   [member: string]: unknown;
@@ -8,6 +9,8 @@ interface PageEvent {
 
 const POLL_INTERVAL_MS = 1000;
 const MAX_EVENTS = 100;
+/** An import creates hundreds of assets a second, and whoever waits for these must hear of each. */
+const MAX_EVENTS_OF_TYPE = 500;
 
 /** What happens in the library. The page's own event stream can't carry who listens, so plug-ins ask again and again. */
 export function createEvents(host: PluginHost) {
@@ -18,7 +21,11 @@ export function createEvents(host: PluginHost) {
    */
   function subscribe(type: string, callback: (event: PageEvent) => unknown): () => void {
     host.requirePermission("events:subscribe");
-    let since = new Date().toISOString();
+    const isFamily = type === "*" || type.endsWith(".*");
+    const wanted = isFamily ? { limit: MAX_EVENTS } : { type, limit: MAX_EVENTS_OF_TYPE };
+    let latest = new Date().toISOString();
+    /** What was told of the latest moment: more can be stored for it after an answer has left. */
+    const told = new Set<PageEvent["id"]>();
     let isAsking = false;
     const timer = setInterval(poll, POLL_INTERVAL_MS);
     host.openSubscriptions.add(unsubscribe);
@@ -34,10 +41,16 @@ export function createEvents(host: PluginHost) {
       if (isAsking) return; // two answers at once would tell of the same events
       isAsking = true;
       try {
-        const { events } = await recent({ since, limit: MAX_EVENTS });
+        const since = new Date(Date.parse(latest) - 1).toISOString();
+        const { events } = await recent({ since, ...wanted });
         for (const event of events.reverse()) {
           if (!host.openSubscriptions.has(unsubscribe)) return;
-          if (event.ts > since) since = event.ts;
+          if (told.has(event.id)) continue;
+          if (event.ts > latest) {
+            latest = event.ts;
+            told.clear();
+          }
+          told.add(event.id);
           if (fits(event.type, type)) callback(event);
         }
       } catch (error) {

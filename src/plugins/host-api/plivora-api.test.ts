@@ -99,7 +99,11 @@ test("what a plug-in names stays within its place in the request", async () => {
 test("a subscription tells of each event once, the oldest first, and of none after its end", async () => {
   vi.useFakeTimers({ now: Date.parse("2026-01-01T00:00:00Z") });
   const warn = vi.spyOn(console, "warn").mockReturnValue();
-  const event = (second: number, type: string) => ({ ts: `2026-01-01T00:00:0${second}.000Z`, type });
+  const event = (second: number, type: string) => ({
+    id: `${second} ${type}`,
+    ts: `2026-01-01T00:00:0${second}.000Z`,
+    type,
+  });
   const heard: string[] = [];
   answers.push([200, { events: [event(3, "model.updated"), event(2, "job.done"), event(1, "model.created")] }]);
   const unsubscribe = openApi(["events:subscribe"]).events.subscribe("model.*", ({ type }) => {
@@ -114,8 +118,21 @@ test("a subscription tells of each event once, the oldest first, and of none aft
   answers.push([200, { events: [event(6, "model.created"), event(5, "model.purged")] }]);
   await vi.advanceTimersByTimeAsync(5000);
   expect(heard).toEqual(["model.created", "model.updated", "model.deleted", "model.purged"]);
-  const since = ask.mock.calls.map(([path]) => new URLSearchParams(path.split("?")[1]).get("since")?.slice(17, 19));
-  expect(since).toEqual(["00", "03", "04"]);
+  const since = ask.mock.calls.map(([path]) => new URLSearchParams(path.split("?")[1]).get("since")?.slice(17, 23));
+  expect(since).toEqual(["59.999", "02.999", "03.999"]);
+});
+
+test("who waits for one type hears of a whole import, also of what was stored in the moment of the last answer", async () => {
+  vi.useFakeTimers({ now: Date.parse("2026-01-01T00:00:00Z") });
+  const created = (id: number) => ({ id, ts: "2026-01-01T00:00:01.000Z", type: "model.created" });
+  const heard: unknown[] = [];
+  answers.push([200, { events: [created(2), created(1)] }], [200, { events: [created(3), created(2), created(1)] }]);
+  const unsubscribe = openApi(["events:subscribe"]).events.subscribe("model.created", ({ id }) => heard.push(id));
+  await vi.advanceTimersByTimeAsync(1000);
+  unsubscribe();
+  expect(heard).toEqual([1, 2, 3]);
+  const { type, limit } = Object.fromEntries(new URLSearchParams(ask.mock.lastCall![0].split("?")[1]));
+  expect([type, limit]).toEqual(["model.created", "500"]);
 });
 
 test("a text is the plug-in's own, else the program's", () => {
