@@ -39,6 +39,11 @@ export class SiteRefusal extends Error {
   }
 }
 
+/** The status with which a site's refusal is handed on. Some refuse with 202 or a redirect, which callers take for success. */
+export function refusalStatus(status: number): number {
+  return status < 400 ? 502 : status;
+}
+
 export function beginSiteRun(
   importRunStore: ImportRunStore,
   { entrypoint, planId = randomUUID(), key, displayName, actor, targetAssetId }: SiteImport,

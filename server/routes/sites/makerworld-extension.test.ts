@@ -24,13 +24,14 @@ for (const host of ["api.bambulab.com", "api.bambulab.cn"]) {
   });
   api.post("/v1/user-service/user/sendemail/code", (_req, res) => void res.status(answers.codeStatus).json({}));
   api.get("/v1/design-service/design/:id", ({ params, headers }, res) => {
-    const instances = [1, 2, 3, 4].map((id) => ({
+    const instances = (params.id === "8" ? [8] : [1, 2, 3, 4]).map((id) => ({
       profileId: id,
       title: "p",
       pictures: ["https://cdn.example/p.png"],
     }));
     if (headers.authorization !== `Bearer ${TOKEN}`) res.status(401).end();
     else if (params.id === "404") res.status(404).json({});
+    else if (params.id === "202") res.status(202).end();
     else if (answers.busyTimes-- > 0) res.status(503).end();
     else {
       res.json({
@@ -46,7 +47,7 @@ for (const host of ["api.bambulab.com", "api.bambulab.cn"]) {
   });
   // 1 and 2 have names that look the same when they are cleaned, 3 is cut off, 4 has no file
   api.get("/v1/iot-service/api/user/profile/:id", ({ params: { id } }, res) => {
-    const filename = { 1: "龙.3mf", 2: "虎.3mf" }[id];
+    const filename = { 1: "龙.3mf", 2: "虎.3mf", 8: `${"long".repeat(50)}.3mf` }[id];
     res.json(id === "4" ? {} : { filename, url: `https://cdn.example/${id === "3" ? "cut" : `profile-${id}`}` });
   });
 }
@@ -106,6 +107,18 @@ test("an older file gives up its tokens, and no region loses its account with th
   expect(await loggedIn()).toEqual([false, false]);
 });
 
+test("tokens of an older file outlive neither a new sign-in nor a sign-out", async () => {
+  const { ask, signIn, accountsPath, secretStore } = await openExtension({ password: "wrong" });
+  const storedToken = () => secretStore.getSecret("makerworld-extension.global.accessToken");
+  const older = JSON.stringify({ global: { email: "ann@example.com", accessToken: "older", refreshToken: "older" } });
+  writeFileSync(accountsPath, older);
+  await signIn({ password: "right" });
+  expect(storedToken()).toBe(TOKEN);
+  writeFileSync(accountsPath, older);
+  await ask("DELETE /api/auth/logout", { region: "global" });
+  expect(storedToken()).toBe("");
+});
+
 test("a design comes with its pictures and profiles, once", async () => {
   const { ask, DIRS, events, listFiles, db } = await openExtension();
   const url = "https://makerworld.com/en/models/5-dragon";
@@ -161,11 +174,20 @@ test("without an asset the profiles lie in the downloads folder", async () => {
   expect(readdirSync(DIRS.downloads).sort()).toEqual(["mw_5_1__.3mf", "mw_5_2__.3mf"]);
 });
 
+test("a profile with a very long name is still a 3MF file", async () => {
+  const { ask } = await openExtension();
+  for (const way of ["grab", "download"]) {
+    const { body } = await ask(`POST /api/mw/${way}`, { url: "https://makerworld.com/models/8" });
+    expect((body.files ?? body.model.files)[0].localName).toMatch(/^.{156}\.3mf$/);
+  }
+});
+
 const refusals: [request: object, status: number, error: string][] = [
   [{ url: "javascript:alert('/models/5')" }, 400, "A valid MakerWorld model URL is required."],
   [{ url: "see /models/5" }, 400, "A valid MakerWorld model URL is required."],
   [{ url: "https://makerworld.com.cn/models/5" }, 401, "Sign in to your MakerWorld China account first."],
   [{ url: "https://makerworld.com/models/404" }, 404, "Unable to load MakerWorld design details."],
+  [{ url: "https://makerworld.com/models/202" }, 502, "Unable to load MakerWorld design details."],
   [{ url: "https://makerworld.com/models/7" }, 502, "No MakerWorld files could be downloaded."],
 ];
 test("what can't be fetched leaves nothing", async () => {

@@ -67,7 +67,8 @@ elsewhere.get("/picture", (_req, res) => void res.end(png()));
 elsewhere.get("/moved", (_req, res) => res.redirect("/picture"));
 elsewhere.get("/cut", (_req, res) => breakOff(res.set("Content-Length", "1000"), "half"));
 
-mmf.get("/api/v2/search", (_req, res) => {
+mmf.get("/api/v2/search", ({ query }, res) => {
+  if (query.q === "challenged") res.status(202);
   res.json({
     count: 200,
     items: [{ id: 5, name: "Dragon", cover_image: { thumbnail: "https://files.example/picture" } }],
@@ -138,6 +139,12 @@ test("each site is searched in its own words, and answers in ours", async () => 
   expect(first!.body).toMatchObject({ variables: { query: "a", limit: 48, offset: 0, ordering: "latest" } });
   expect(second!.url).toContain("/search/a%2Fb?type=things&sort=relevant&page=2&per_page=48&access_token=");
   expect(third!.url).toContain("page=3");
+});
+
+test("a search that a site refuses is no success, whatever the site calls it", async () => {
+  const { ask } = await openSites();
+  const answer = await ask("GET /api/mmf/search?q=challenged");
+  expect(answer).toMatchObject({ status: 502, body: { error: "MMF API 202" } });
 });
 
 const grabs = [

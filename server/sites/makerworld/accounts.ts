@@ -48,6 +48,7 @@ export function createMakerWorldAccounts({
 
   /** Takes the place of the region's former account. */
   function writeAuth(region: Region, { accessToken, refreshToken, ...account }: Account): void {
+    readAllAuth(); // takes over the tokens of an older file, which would replace the new ones later
     const tokens = { accessToken, refreshToken };
     for (const name of TOKENS) {
       const token = tokens[name];
@@ -58,6 +59,7 @@ export function createMakerWorldAccounts({
   }
 
   function clearAuth(regions: readonly Region[]): void {
+    readAllAuth(); // takes over the tokens of an older file, which would come back later
     for (const region of regions) for (const name of TOKENS) forget(region, name);
     changeRecordFile(path, (stored) => {
       const others = Object.entries(withoutTokens(stored)).filter(([region]) => !regions.some((one) => one === region));

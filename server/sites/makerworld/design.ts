@@ -6,7 +6,8 @@ import { webAddress } from "../../../common/web-address.ts";
 import { downloadFile } from "../../core/download-helper.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import { MAKERWORLD_CHINA_DOMAIN } from "../../core/outside-addresses.ts";
-import { SiteRefusal } from "../site-run.ts";
+import { shortenName } from "../../files/short-name.ts";
+import { refusalStatus, SiteRefusal } from "../site-run.ts";
 import type { MakerWorldAccounts, Region } from "./accounts.ts";
 import { type BambuApi, readJson, USER_AGENT } from "./bambu-api.ts";
 
@@ -37,7 +38,8 @@ const authRequired = (region: Region) =>
     code: "MAKERWORLD_AUTH_REQUIRED",
     region,
   });
-const noDetails = (status: number) => new SiteRefusal(status, "Unable to load MakerWorld design details.");
+const noDetails = (status: number) =>
+  new SiteRefusal(refusalStatus(status), "Unable to load MakerWorld design details.");
 
 /** The design that an address shows, with the token of the region's account. */
 export function requireDesign({ readAuth }: Pick<MakerWorldAccounts, "readAuth">, address: unknown): WantedDesign {
@@ -89,7 +91,7 @@ export function downloadPresigned({ getAgent }: Pick<OutboundHttp, "getAgent">, 
 }
 
 export function safeFilename(value: string | undefined, fallback: string): string {
-  const name = (value || fallback).replace(/[^A-Za-z0-9._-]/g, "_").slice(0, MAX_NAME_LENGTH);
+  const name = shortenName((value || fallback).replace(/[^A-Za-z0-9._-]/g, "_"), { maxLength: MAX_NAME_LENGTH });
   return /^\.{0,2}$/.test(name) ? fallback : name;
 }
 

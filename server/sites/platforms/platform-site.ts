@@ -5,6 +5,7 @@ import { listOf, numberOf, textOf } from "../../../common/product/loose-values.t
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import { shortenName } from "../../files/short-name.ts";
 import type { FetchFolder } from "../fetch-folder.ts";
+import { refusalStatus } from "../site-run.ts";
 import type { PlatformSource } from "./platform-auth.ts";
 
 /** A model site, with all that sets it apart from the others. */
@@ -87,7 +88,7 @@ export function withQuery(address: string, values: Record<string, string | numbe
 
 /** What a site answers to a search. Its refusals are handed on. */
 export function readSearchAnswer(label: string, response: { status: number; body: Buffer | string }): unknown {
-  if (response.status !== 200) throw new Failure(response.status, `${label} API ${response.status}`);
+  if (response.status !== 200) throw new Failure(refusalStatus(response.status), `${label} API ${response.status}`);
   return readAnswer(label, response);
 }
 
