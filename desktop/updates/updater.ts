@@ -119,7 +119,7 @@ function createUpdater({ platform, mainWindow }: UpdaterContext) {
 
   async function offerInstallation(version: string): Promise<void> {
     if (!isNewerUpdate(version)) return rejectStaleUpdate();
-    emitUpdaterStatus({ status: "downloaded", downloadedVersion: version });
+    emitUpdaterStatus({ status: "downloaded", downloadedVersion: version, progress: null, lastError: null });
     const isWanted = await ask("Restart and install", {
       title: "Update ready",
       message: "The update has been downloaded.",

@@ -1,9 +1,13 @@
 const ADDRESS = /\b[a-z][a-z0-9+.-]*:\/\/[^\s<>"']+/gi;
 const BEARER = /\bBearer\s+[^\s,;"']+/gi;
+/** A header with several cookies, each of which may be a login. */
+const COOKIES = /(cookie\s*[:=]\s*)[^\s,;"']+(?:;\s*[^\s=,;"']+=[^\s,;"']*)+/gi;
 const NAMED_SECRET =
-  /((?:password|passwd|access[_-]?token|refresh[_-]?token|token|api[_-]?key|authorization|cookie|secret)["']?\s*[:=]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;]+)/gi;
-const WINDOWS_USER = /([a-z]:[\\/]Users[\\/])[^\\/\r\n"']+/gi;
-const HOME_USER = /(\/(?:home|Users)\/)[^/\r\n"']+/g;
+  /((?:password|passwd|access[_-]?token|refresh[_-]?token|token|api[_-]?key|authorization|cookie|secret)["']?\s*[:=]\s*)(?:"(?:[^"\\\r\n]|\\.)*"|"[^"\r\n]*"|'[^'\r\n]*'|(?:(?:Basic|Token|PluginSession)\s+)?[^\s,;]+)/gi;
+/** In JSON, each backslash is two. */
+const WINDOWS_USER = /([a-z]:[\\/]+Users[\\/]+)[^\\/\r\n"']+/gi;
+/** A user's drives are mounted under their name, too. */
+const HOME_USER = /((?:\/(?:home|Users)|(?<!\w)(?:\/run)?\/media)\/)[^/\r\n"']+/g;
 
 /** A diagnostic text without what could carry a credential or the user's name. Never fails. */
 export function redactDiagnosticText(value: unknown): string {
@@ -11,6 +15,7 @@ export function redactDiagnosticText(value: unknown): string {
   return toText(value)
     .replace(ADDRESS, addressWithoutSecrets)
     .replace(BEARER, "Bearer [redacted]")
+    .replace(COOKIES, "$1[redacted]")
     .replace(NAMED_SECRET, "$1[redacted]")
     .replace(WINDOWS_USER, "$1[user]")
     .replace(HOME_USER, "$1[user]");

@@ -29,10 +29,11 @@ export function createEventWriter(db: Database) {
 }
 
 /** The newest stored events first. */
-export function listEvents(db: Database, wanted: { since?: string; type?: string; limit: number }) {
+export function listEvents(db: Database, wanted: { since?: string; type?: string; beforeId?: number; limit: number }) {
   const conditions = ["1"];
   if (wanted.since !== undefined) conditions.push("ts > :since");
   if (wanted.type !== undefined) conditions.push("type = :type");
+  if (wanted.beforeId !== undefined) conditions.push("id < :beforeId");
   return db
     .prepare<unknown[], StoredEvent>(`
       SELECT * FROM events

@@ -122,6 +122,7 @@ test("the list has stored events only, the newest first, narrowed as asked", asy
   const ids = async (query: string) => (await list(query)).map(({ payload }) => (payload as { id: string }).id);
   expect(await ids("?type=model.updated")).toEqual(["a-3", "a-2", "a-1"]);
   expect(await ids(`?type=model.updated&since=${newest!.ts}`)).toEqual([]);
+  expect(await ids(`?type=model.updated&beforeId=${newest!.id}`)).toEqual(["a-2", "a-1"]);
   expect(await ids("?type=model.updated&limit=-5")).toEqual(["a-3"]);
   expect(await ids("/recent?type=model.updated&limit=2")).toEqual(["a-3", "a-2"]);
 });

@@ -10,7 +10,9 @@ export function registerEventRoutes(app: Express, ctx: Pick<RouteContext, "db" |
   app.get("/api/events", ({ query }, res) => {
     const since = queryText(query, "since") || undefined;
     const type = queryText(query, "type") || undefined;
-    res.json({ events: listEvents(ctx.db, { since, type, limit: queryLimit(query, { usual: 100, most: 500 }) }) });
+    const beforeId = Number(queryText(query, "beforeId")) || undefined;
+    const limit = queryLimit(query, { usual: 100, most: 500 });
+    res.json({ events: listEvents(ctx.db, { since, type, beforeId, limit }) });
   });
 
   app.get("/api/events/recent", ({ url }, res) => {

@@ -42,7 +42,7 @@ export function createEvents(host: PluginHost) {
       isAsking = true;
       try {
         const since = new Date(Date.parse(latest) - 1).toISOString();
-        const { events } = await recent({ since, ...wanted });
+        const events = await readSince(since);
         for (const event of events.reverse()) {
           if (!host.openSubscriptions.has(unsubscribe)) return;
           if (told.has(event.id)) continue;
@@ -61,10 +61,21 @@ export function createEvents(host: PluginHost) {
         isAsking = false;
       }
     }
+
+    /** The newest first. A hidden page asks once a minute only, and an import doesn't wait for it. */
+    async function readSince(since: string): Promise<PageEvent[]> {
+      const events: PageEvent[] = [];
+      let page: PageEvent[];
+      do {
+        ({ events: page } = await recent({ since, ...wanted, beforeId: events.at(-1)?.id }));
+        events.push(...page);
+      } while (!isFamily && page.length === wanted.limit);
+      return events;
+    }
   }
 
   /** The newest first. */
-  async function recent(options: { since?: string; type?: string; limit?: number } = {}) {
+  async function recent(options: { since?: string; type?: string; beforeId?: PageEvent["id"]; limit?: number } = {}) {
     host.requirePermission("events:subscribe");
     return host.request<{ events: PageEvent[] }>("GET", withQuery("/api/events", options));
   }

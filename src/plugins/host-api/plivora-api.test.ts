@@ -135,6 +135,19 @@ test("who waits for one type hears of a whole import, also of what was stored in
   expect([type, limit]).toEqual(["model.created", "500"]);
 });
 
+test("who waits for one type misses nothing, however much has happened since the last answer", async () => {
+  vi.useFakeTimers({ now: Date.parse("2026-01-01T00:00:00Z") });
+  const created = (id: number) => ({ id, ts: "2026-01-01T00:00:01.000Z", type: "model.created" });
+  const newestFirst = Array.from({ length: 700 }, (_, index) => created(700 - index));
+  answers.push([200, { events: newestFirst.slice(0, 500) }], [200, { events: newestFirst.slice(500) }]);
+  const heard: unknown[] = [];
+  const unsubscribe = openApi(["events:subscribe"]).events.subscribe("model.created", ({ id }) => heard.push(id));
+  await vi.advanceTimersByTimeAsync(0);
+  unsubscribe();
+  expect(heard).toEqual(newestFirst.map(({ id }) => id).reverse());
+  expect(new URLSearchParams(ask.mock.lastCall![0].split("?")[1]).get("beforeId")).toBe("201");
+});
+
 test("a text is the plug-in's own, else the program's", () => {
   const messages = { en: { saved: "Saved {0} of {1}", none: "Nothing" }, zh: { saved: "已保存" } };
   const { t } = openApi([], { i18n: { messages } }).i18n;
