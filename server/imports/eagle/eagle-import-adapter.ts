@@ -98,12 +98,17 @@ export function normalizeEagleSourceUrl(metadata: UnknownRecord): string | null 
   return `${protocol}//${host}${pathname}`;
 }
 
+/** Null for an item without a name that may be shown: the plan makes one up. */
+export function nameOfItem({ name, title }: UnknownRecord): string | null {
+  return eagleDisplayName(name ?? title);
+}
+
 function toPlanItem(entry: EagleItem, index: number): ImportItem {
-  const { name, title, fileCount, mediaCount } = entry.metadata;
+  const { fileCount, mediaCount } = entry.metadata;
   const files = fileCount ?? mediaCount;
   return {
     key: `eagle-library:item:${sha256(identifyEntry(entry))}`,
-    displayName: eagleDisplayName(name ?? title) ?? `Eagle item ${index + 1}`,
+    displayName: nameOfItem(entry.metadata) ?? `Eagle item ${index + 1}`,
     sourceKind: "library",
     sourceRef: `eagle-source:${eagleSourceHash(entry)}`,
     fileCount: typeof files === "number" && Number.isInteger(files) && files >= 0 ? files : 1,

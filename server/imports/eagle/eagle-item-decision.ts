@@ -1,7 +1,7 @@
 import { access, constants } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import { digestFile } from "../../files/file-digest.ts";
-import { type EagleOutcome, eagleSourceHash } from "./eagle-import-adapter.ts";
+import { type EagleOutcome, eagleSourceHash, nameOfItem } from "./eagle-import-adapter.ts";
 import type { EagleEntry, EagleMedia } from "./eagle-library-reader.ts";
 
 /** An item whose file can be read. */
@@ -69,7 +69,8 @@ function createDecider(db: Database, readHash: (media: EagleMedia) => Promise<st
     if (changed) return { status: "review", existingId: changed.id, reason: "same_source_changed" };
     const sameContent = findByContent.get(fileHash);
     if (sameContent) return { status: "reused", existingId: sameContent };
-    const sameName = findByName.get(displayName);
+    // "Eagle item 7" is made up, and the seventh item of another library may well be called so, too.
+    const sameName = nameOfItem(entry.metadata) === null ? undefined : findByName.get(displayName);
     if (sameName) return { status: "review", existingId: sameName, reason: "same_name_different_content" };
     return { status: "create", entry, fileHash };
   };

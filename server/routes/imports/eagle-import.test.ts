@@ -119,6 +119,17 @@ test("a library that comes again is recognised, also what was saved from one pag
   expect(db.prepare("SELECT count(*) FROM collections").pluck().get()).toBe(1);
 });
 
+test("a name that was made up keeps no item of another library out", async () => {
+  const { db, ask } = await startEagleImports();
+  for (const name of ["Cookie_Gingerbreadman", "Token_Adventurers2024"]) {
+    const libraryPath = createEagleLibrary();
+    putItem(libraryPath, name, { name }); // looks like a key
+    expect(decisionsOf((await ask(PREFLIGHT, { libraryPath })).body)).toEqual(["create"]);
+    expect((await ask(IMPORT, { libraryPath })).body).toMatchObject({ imported: 1, review: 0 });
+  }
+  expect(db.prepare("SELECT name FROM models").pluck().all()).toEqual(["Eagle item 1", "Eagle item 1"]);
+});
+
 test("what is no readable Eagle library is refused, and so is an unknown collection", async () => {
   const { db, ask } = await startEagleImports();
   const [empty, whole] = [createEagleLibrary(), createEagleLibrary()];
