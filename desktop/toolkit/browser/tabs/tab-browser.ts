@@ -75,6 +75,7 @@ export function createTabBrowser({
     const browser = await startBrowser(findBrowser(), prepareTabProfile(userData), ["--ozone-platform=x11"]);
     browser.ended.then(() => {
       running = null;
+      if (!isEnding) downloads.breakOff();
     });
     onPageGone(browser.devTools, pageGone);
     await setPermissions(browser.devTools.browser, rules);

@@ -35,6 +35,7 @@ export function followDownloads(folder: string) {
     forgetFrame: (frameId: string) => void tabs.delete(frameId),
     forgetTab,
     follow,
+    breakOff,
     onDownload,
   };
 
@@ -44,6 +45,12 @@ export function followDownloads(folder: string) {
 
   function onDownload(callback: (download: Download) => void): void {
     announce = callback;
+  }
+
+  /** To be called when the browser is lost: it can't tell any more that its downloads have ended. */
+  function breakOff(): void {
+    for (const [guid, download] of running) void end(download, join(folder, guid), false);
+    running.clear();
   }
 
   /** To be called with each browser that starts. What the last one has left there can't be resumed. */
@@ -98,6 +105,7 @@ async function end(download: RunningDownload, file: string, isWhole: boolean): P
     events.emit("end", "completed");
   } catch (error) {
     console.error(`[Browser] ${(error as Error).message}`);
+    await rm(file, { force: true }).catch(() => {}); // the disk may be full
     events.emit("end", "interrupted");
   }
 }
@@ -113,12 +121,24 @@ function freePlace(suggestedName: string): string {
 
 async function move(file: string, target: string): Promise<void> {
   await mkdir(dirname(target), { recursive: true });
+  // The place was chosen when the download began: an asset may have got a file of that name since.
+  if (existsSync(target)) throw new Error("A download's place was taken meanwhile.");
   try {
     await rename(file, target);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
-    await copyFile(file, `${target}.part`); // the target lies on another disk
-    await rename(`${target}.part`, target);
+    await copyToOtherDisk(file, target);
     await rm(file);
+  }
+}
+
+async function copyToOtherDisk(file: string, target: string): Promise<void> {
+  const partPath = `${target}.part`;
+  try {
+    await copyFile(file, partPath);
+    await rename(partPath, target);
+  } catch (error) {
+    await rm(partPath, { force: true });
+    throw error;
   }
 }
