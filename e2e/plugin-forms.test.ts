@@ -1,15 +1,10 @@
-import type { ChildProcess } from "node:child_process";
 import { chmodSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Browser, Page } from "playwright-core";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { setEnvironment } from "../testing/environment.ts";
 import { createTestFolder, putFile } from "../testing/folders.ts";
-import { findFreePort } from "../testing/free-port.ts";
-import { openTestScreen } from "../testing/screen.ts";
-import { openBrowser } from "./browser.ts";
-import { killWindow, launchWindow, mintTicket } from "./desktop-program.ts";
+import { openBuiltInPlugins } from "./built-in-plugins.ts";
 
 const PLUGINS = ["blend-to-glb", "f3d-to-step", "ocr-image-translator", "seo-optimizer", "watermark-processor"];
 
@@ -19,50 +14,25 @@ for output; do :; done
 printf glTF > "$output"
 `;
 
-let closeScreen: () => Promise<void>;
+let program: Awaited<ReturnType<typeof openBuiltInPlugins>>;
+let page: typeof program.page;
 let restoreEnvironment: () => void;
-let userData: string;
-let address: string;
-let program: ChildProcess;
-let browser: Browser;
-let page: Page;
 beforeAll(async () => {
-  closeScreen = await openTestScreen();
   const programs = createTestFolder();
   chmodSync(putFile(join(programs, "blender"), BLENDER), 0o755);
   restoreEnvironment = setEnvironment({ PATH: `${programs}:${process.env.PATH}` });
-  userData = createTestFolder();
-  const port = await findFreePort();
-  address = `http://127.0.0.1:${port}`;
-  program = await launchWindow(port, userData, { pressed: "Allow", env: { RUN_BUILT_IN_PLUGINS: "1" } });
-  browser = await openBrowser();
-  page = await browser.newPage({ viewport: { width: 1400, height: 900 } });
-  await page.goto(`${address}/#plivora-session=${await mintTicket(program)}`);
-  await page.locator("#privacy-notice-accept").click();
-  await page.waitForFunction((ids) => {
-    const { pluginManager } = window as unknown as {
-      pluginManager?: { getPlugin(id: string): { state: string } | undefined };
-    };
-    return ids.every((id) => pluginManager?.getPlugin(id)?.state === "active");
-  }, PLUGINS);
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await killWindow(program, userData);
-  restoreEnvironment();
-  await closeScreen();
+  program = await openBuiltInPlugins(PLUGINS);
+  page = program.page;
 });
-
-async function ask<Answer>(path: string, body?: object): Promise<Answer> {
-  const headers = { "X-Local-Token": "token", "Content-Type": "application/json" };
-  const request = body && { method: "POST", body: JSON.stringify(body) };
-  return (await fetch(address + path, { headers, ...request })).json() as Promise<Answer>;
-}
+afterAll(async () => {
+  await program?.close();
+  restoreEnvironment();
+});
 
 test("the menu of an asset makes a GLB file of its Blender project", async () => {
   const folderPath = createTestFolder();
   putFile(join(folderPath, "Dragon.BLEND"), "BLENDER");
-  await ask("/api/scan-and-import", { folderPath, confirmed: true });
+  await program.ask("/api/scan-and-import", { folderPath, confirmed: true });
   const card = page.locator(".asset-card", { hasText: "Dragon" });
   const convert = async (entry: string, notice: string) => {
     await card.click({ button: "right" });
@@ -71,15 +41,15 @@ test("the menu of an asset makes a GLB file of its Blender project", async () =>
   };
   await convert("Convert to STEP (Fusion 360)", "This asset has no .f3d file");
   await convert("Convert to GLB (Blender)", "Conversion done — GLB file added");
-  const { models } = await ask<{ models: { folder: string; files: { localName: string }[] }[] }>("/api/models");
+  const { models } = await program.ask<{ models: { folder: string; files: { localName: string }[] }[] }>("/api/models");
   const { folder, files } = models[0]!;
   expect(files.map(({ localName }) => localName)).toEqual(["Dragon.BLEND", "Dragon.glb"]);
-  expect(readFileSync(join(userData, "downloads", folder, "Dragon.glb"), "utf8")).toBe("glTF");
+  expect(readFileSync(join(program.userData, "downloads", folder, "Dragon.glb"), "utf8")).toBe("glTF");
 });
 
 test("a form covers the page, and its task puts a watermark on a picture", async () => {
   const white = sharp({ create: { width: 200, height: 100, channels: 3, background: "#fff" } });
-  const picture = putFile(join(userData, "downloads/vase.png"), await white.png().toBuffer());
+  const picture = putFile(join(program.userData, "downloads/vase.png"), await white.png().toBuffer());
   await page.locator("#browse-btn").click();
   await page.getByRole("button", { name: "Watermark", exact: true }).click();
   const form = page.getByRole("dialog", { name: "Watermark Processing" });
@@ -99,7 +69,7 @@ test("a form covers the page, and its task puts a watermark on a picture", async
   await page.getByRole("status").getByText("Watermark task created").waitFor();
   await form.waitFor({ state: "detached" });
 
-  const marked = join(userData, "downloads/watermarked/vase_watermarked.png");
+  const marked = join(program.userData, "downloads/watermarked/vase_watermarked.png");
   const readGreen = async () => (await sharp(marked).stats()).channels[1]!.min;
   await expect.poll(() => readGreen().catch(() => null)).toBe(0);
 });

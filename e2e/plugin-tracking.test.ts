@@ -1,13 +1,8 @@
-import type { ChildProcess } from "node:child_process";
 import { join } from "node:path";
-import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createTestFolder, putFile } from "../testing/folders.ts";
-import { findFreePort } from "../testing/free-port.ts";
 import { binaryStl, tetrahedron } from "../testing/samples.ts";
-import { openTestScreen } from "../testing/screen.ts";
-import { openBrowser } from "./browser.ts";
-import { killWindow, launchWindow, mintTicket } from "./desktop-program.ts";
+import { openBuiltInPlugins } from "./built-in-plugins.ts";
 
 interface Asset {
   id: string;
@@ -17,7 +12,6 @@ interface Asset {
   printCount: number;
 }
 
-const PLUGINS = ["auto-tagger", "production-tracker"];
 /** More than a plug-in could read or change one by one: it may ask the server 300 times a minute. */
 const IMPORTED = 700;
 const KINDS = [
@@ -27,44 +21,18 @@ const KINDS = [
   { word: "Plain", tags: [] },
 ];
 
-let closeScreen: () => Promise<void>;
-let userData: string;
-let address: string;
-let program: ChildProcess;
-let browser: Browser;
-let page: Page;
+let program: Awaited<ReturnType<typeof openBuiltInPlugins>>;
+let page: typeof program.page;
 beforeAll(async () => {
-  closeScreen = await openTestScreen();
-  userData = createTestFolder();
-  const port = await findFreePort();
-  address = `http://127.0.0.1:${port}`;
-  program = await launchWindow(port, userData, { pressed: "Allow", env: { RUN_BUILT_IN_PLUGINS: "1" } });
-  browser = await openBrowser();
-  page = await browser.newPage({ viewport: { width: 1400, height: 900 } });
-  await page.addInitScript(() => localStorage.setItem("plivora.privacy-notice.v1", "accepted"));
-  await page.goto(`${address}/#plivora-session=${await mintTicket(program)}`);
-  await page.waitForFunction((ids) => {
-    const { pluginManager } = window as unknown as {
-      pluginManager?: { getPlugin(id: string): { state: string } | undefined };
-    };
-    return ids.every((id) => pluginManager?.getPlugin(id)?.state === "active");
-  }, PLUGINS);
-}, 60_000);
-afterAll(async () => {
-  await browser?.close();
-  await killWindow(program, userData);
-  await closeScreen();
+  program = await openBuiltInPlugins(["auto-tagger", "production-tracker"]);
+  page = program.page;
 });
+afterAll(() => program?.close());
 
-async function ask<Answer>(path: string, body?: object): Promise<Answer> {
-  const headers = { "X-Local-Token": "token", "Content-Type": "application/json" };
-  const request = body && { method: "POST", body: JSON.stringify(body) };
-  return (await fetch(address + path, { headers, ...request })).json() as Promise<Answer>;
-}
-const listAssets = async () => (await ask<{ models: Asset[] }>("/api/models?limit=10000")).models;
+const listAssets = async () => (await program.ask<{ models: Asset[] }>("/api/models?limit=10000")).models;
 
 test("a large import is tagged whole, while the user sets a state and a price", async () => {
-  const own = await ask<Asset>("/api/models", { name: "Dragon", tags: ["My Pets"] });
+  const own = await program.ask<Asset>("/api/models", { name: "Dragon", tags: ["My Pets"] });
   const dragon = async () => (await listAssets()).find(({ id }) => id === own.id);
   await expect.poll(dragon).toMatchObject({ tags: ["My Pets", "动物"] });
   await page.reload();
@@ -77,12 +45,14 @@ test("a large import is tagged whole, while the user sets a state and a price", 
     else putFile(join(folderPath, `${name}.txt`), name);
   }
 
-  const { jobId } = await ask<{ jobId: string }>("/api/scan-and-import", { folderPath, confirmed: true });
+  const { jobId } = await program.ask<{ jobId: string }>("/api/scan-and-import", { folderPath, confirmed: true });
 
   await page.getByRole("tab", { name: "Production" }).click();
   await page.getByRole("button", { name: "Listed for sale" }).click();
   await page.getByLabel("Sale price ¥").fill("12.5");
-  await expect.poll(() => ask(`/api/jobs/${jobId}`), { timeout: 200_000 }).toMatchObject({ status: "done", failed: 0 });
+  await expect
+    .poll(() => program.ask(`/api/jobs/${jobId}`), { timeout: 200_000 })
+    .toMatchObject({ status: "done", failed: 0 });
 
   const untagged = async () => {
     const imported = (await listAssets()).filter(({ id }) => id !== own.id);

@@ -111,3 +111,20 @@ export interface AssistantServices {
   assetVectors: AssetVectors;
   embeddingQueue: EmbeddingQueue;
 }
+
+/** What every way takes by which new assets come in. */
+export type ImportServices = Pick<
+  RouteContext,
+  | "db"
+  | "DIRS"
+  | "localOnly"
+  | "emitEvent"
+  | "auditLog"
+  | "writeMetadata"
+  | "recordPluginAssetWrite"
+  | "generateModelCode"
+  | "getModelById"
+  | "insertAsset"
+  | "schedulePreview"
+  | "importRunStore"
+>;

@@ -5,25 +5,10 @@ import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/i
 import { beginUpload, runUpload, type Upload } from "../../imports/upload/upload-import.ts";
 import { previewUpload } from "../../imports/upload/upload-preflight.ts";
 import type { PluginDirectory } from "../../plugins/plugin-directory.ts";
-import type { RouteContext } from "../../route-context.ts";
+import type { ImportServices, RouteContext } from "../../route-context.ts";
 import { answerFailure } from "../final-answers.ts";
 
-type Context = Pick<
-  RouteContext,
-  | "db"
-  | "DIRS"
-  | "localOnly"
-  | "emitEvent"
-  | "auditLog"
-  | "writeMetadata"
-  | "recordPluginAssetWrite"
-  | "generateModelCode"
-  | "getModelById"
-  | "insertAsset"
-  | "schedulePreview"
-  | "importRunStore"
-  | "importRetryRegistry"
-> & { plugins: PluginDirectory };
+type Context = ImportServices & Pick<RouteContext, "importRetryRegistry"> & { plugins: PluginDirectory };
 
 /** Files that come with the request become assets. */
 export function registerAssetImportRoutes(app: Express, ctx: Context): void {

@@ -1,24 +1,9 @@
 import type { Express } from "express";
 import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/import-contracts.ts";
 import { beginBrowserImport, runBrowserImport } from "../../imports/download/download-import.ts";
-import type { RouteContext } from "../../route-context.ts";
+import type { ImportServices, RouteContext } from "../../route-context.ts";
 
-type Context = Pick<
-  RouteContext,
-  | "db"
-  | "DIRS"
-  | "localOnly"
-  | "emitEvent"
-  | "auditLog"
-  | "writeMetadata"
-  | "recordPluginAssetWrite"
-  | "generateModelCode"
-  | "getModelById"
-  | "insertAsset"
-  | "schedulePreview"
-  | "downloadToFile"
-  | "importRunStore"
->;
+type Context = ImportServices & Pick<RouteContext, "downloadToFile">;
 
 /** What the built-in browser brings: files that it has downloaded, and pages that the user wants to remember. */
 export function registerImportFromDownloadRoute(app: Express, ctx: Context): void {

@@ -3,29 +3,12 @@ import { Failure } from "../../../common/failure.ts";
 import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/import-contracts.ts";
 import type { RemoteOperation } from "../../imports/remote/remote-asset-request.ts";
 import { type BegunRemoteRequest, beginRemoteRequest, runRemoteRequest } from "../../imports/remote/remote-request.ts";
-import type { RouteContext } from "../../route-context.ts";
+import type { ImportServices, RouteContext } from "../../route-context.ts";
 import { answerFailure } from "../final-answers.ts";
 import { callingPlugin, requireOwner } from "../plugins/plugin-only.ts";
 
-type Context = Pick<
-  RouteContext,
-  | "db"
-  | "DIRS"
-  | "localOnly"
-  | "emitEvent"
-  | "auditLog"
-  | "writeMetadata"
-  | "recordPluginAssetWrite"
-  | "generateModelCode"
-  | "getModelById"
-  | "insertAsset"
-  | "syncModelFile"
-  | "schedulePreview"
-  | "downloadToFile"
-  | "importRunStore"
-  | "importRetryRegistry"
-  | "plugins"
->;
+type Context = ImportServices &
+  Pick<RouteContext, "syncModelFile" | "downloadToFile" | "importRetryRegistry" | "plugins">;
 
 const FOREIGN = "Plugins may only access remote assets through their own actor.";
 

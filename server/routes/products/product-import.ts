@@ -3,25 +3,10 @@ import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/i
 import type { runPackageImport } from "../../products/import/package-import.ts";
 import { importSentPack, previewSentPack } from "../../products/import/package-in-body.ts";
 import { createPackageUploads } from "../../products/import/package-upload.ts";
-import type { RouteContext } from "../../route-context.ts";
+import type { ImportServices, RouteContext } from "../../route-context.ts";
 import { queryText } from "../query-values.ts";
 
-type Context = Pick<
-  RouteContext,
-  | "db"
-  | "DIRS"
-  | "DATA_DIR"
-  | "localOnly"
-  | "emitEvent"
-  | "auditLog"
-  | "writeMetadata"
-  | "recordPluginAssetWrite"
-  | "generateModelCode"
-  | "getModelById"
-  | "insertAsset"
-  | "schedulePreview"
-  | "importRunStore"
->;
+type Context = ImportServices & Pick<RouteContext, "DATA_DIR">;
 
 /** Two ways in for packages: as a file that is sent first, and within a request of the page. */
 export function registerProductImportRoutes(app: Express, ctx: Context): void {

@@ -1,5 +1,5 @@
 import { Router } from "express";
-import type { RouteContext } from "../../route-context.ts";
+import type { ImportServices, RouteContext } from "../../route-context.ts";
 import { createMakerWorldAccounts, parseRegion, REGIONS, type Region } from "../../sites/makerworld/accounts.ts";
 import { createBambuApi } from "../../sites/makerworld/bambu-api.ts";
 import { importDesign } from "../../sites/makerworld/design-import.ts";
@@ -7,27 +7,8 @@ import { downloadProfiles } from "../../sites/makerworld/profile-download.ts";
 import { signIn, verifyCode } from "../../sites/makerworld/sign-in.ts";
 import { bodyText } from "../body-values.ts";
 
-type Context = Pick<
-  RouteContext,
-  | "db"
-  | "DIRS"
-  | "DATA_DIR"
-  | "localOnly"
-  | "readConfig"
-  | "emitEvent"
-  | "auditLog"
-  | "writeMetadata"
-  | "recordPluginAssetWrite"
-  | "generateModelCode"
-  | "getModelById"
-  | "insertAsset"
-  | "syncModelFile"
-  | "schedulePreview"
-  | "importRunStore"
-  | "secretStore"
-  | "downloadToFile"
-  | "getAgent"
->;
+type Context = ImportServices &
+  Pick<RouteContext, "DATA_DIR" | "readConfig" | "syncModelFile" | "secretStore" | "downloadToFile" | "getAgent">;
 
 /** Serves a browser extension that brings designs of MakerWorld into the library. It comes with the agent key. */
 export function createMakerworldExtensionRouter(ctx: Context): Router {

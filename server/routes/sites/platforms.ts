@@ -1,6 +1,6 @@
 import type { Express, Request } from "express";
 import { Failure } from "../../../common/failure.ts";
-import type { RouteContext } from "../../route-context.ts";
+import type { ImportServices, RouteContext } from "../../route-context.ts";
 import { myMiniFactory } from "../../sites/platforms/my-mini-factory.ts";
 import { createPlatformAuth, PLATFORM_SECRET_FIELDS } from "../../sites/platforms/platform-auth.ts";
 import { grabModel } from "../../sites/platforms/platform-grab.ts";
@@ -11,27 +11,8 @@ import { thingiverse } from "../../sites/platforms/thingiverse.ts";
 import { bodyText } from "../body-values.ts";
 import { queryText } from "../query-values.ts";
 
-type Context = Pick<
-  RouteContext,
-  | "db"
-  | "DIRS"
-  | "DATA_DIR"
-  | "localOnly"
-  | "emitEvent"
-  | "auditLog"
-  | "writeMetadata"
-  | "recordPluginAssetWrite"
-  | "generateModelCode"
-  | "getModelById"
-  | "insertAsset"
-  | "schedulePreview"
-  | "importRunStore"
-  | "secretStore"
-  | "httpGet"
-  | "httpPost"
-  | "downloadToFile"
-  | "getAgent"
->;
+type Context = ImportServices &
+  Pick<RouteContext, "DATA_DIR" | "secretStore" | "httpGet" | "httpPost" | "downloadToFile" | "getAgent">;
 
 const SITES: readonly PlatformSite[] = [printables, thingiverse, myMiniFactory, sketchfab];
 const PAGE_SIZE = 48;
