@@ -86,6 +86,8 @@ function createWorkflowCard(runId: string, totalSteps: number) {
   const about = { className: "workflow-card float-panel", role: "status", "data-run-id": runId };
   const root = el("div", about, head, steps, foot);
   const rows = new Map<string, ReturnType<typeof createStepRow>>();
+  /** What the steps that wait for a yes would do. There is room for one question; the others follow it. */
+  const waiting = new Map<string, string>();
   document.body.append(root);
   return { root, updateStep, askApproval, finish };
 
@@ -94,11 +96,13 @@ function createWorkflowCard(runId: string, totalSteps: number) {
     if (!rows.has(stepId)) steps.append(row.root);
     rows.set(stepId, row);
     row.show(status, note);
+    if (status !== "paused") waiting.delete(stepId);
     const done = [...rows.values()].filter(({ root: { dataset } }) => dataset.status === "done").length;
     progress.textContent = translate("workflowPanel.stepsCompleteLabel", done, rows.size);
   }
 
   function askApproval(stepId: string, description: string): void {
+    waiting.set(stepId, description);
     showBadge(translate("workflowPanel.waitingApprovalBadge"), "review");
     const approve = el(
       "button",
@@ -107,13 +111,17 @@ function createWorkflowCard(runId: string, totalSteps: number) {
     );
     const ignore = el("button", { type: "button", className: "btn btn-small" }, translate("workflowPanel.ignoreBtn"));
     approve.addEventListener("click", async () => {
+      waiting.delete(stepId);
       foot.replaceChildren(translate("workflowPanel.continuingMsg"));
       try {
         await apiClient.post(`${path}/approve`, { stepId });
       } catch {
         const message = translate("workflowPanel.approveFailedMsg");
         foot.replaceChildren(el("p", { className: "tone-danger" }, message));
+        return;
       }
+      const [next] = waiting;
+      if (next && cards.get(runId)?.root === root) askApproval(...next);
     });
     ignore.addEventListener("click", async () => {
       foot.replaceChildren(translate("workflowPanel.cancellingMsg"));
