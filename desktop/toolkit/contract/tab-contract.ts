@@ -138,8 +138,11 @@ export function describeTabs(name: string, start: (folder: string) => Promise<Ta
       tab.load(UNREACHABLE);
       await vi.waitFor(() => expect(navigations).toContain(`failed ${UNREACHABLE}`), LONGEST_MS);
       await vi.waitFor(() => expect(tab.canGoBack).toBe(true));
-      tab.back();
-      await vi.waitFor(() => expect(navigations.at(-1)).toBe("committed /page"), LONGEST_MS);
+      const goBack = () => {
+        if (navigations.at(-1)?.startsWith("failed")) tab.back();
+        expect(navigations.at(-1)).toBe("committed /page");
+      };
+      await vi.waitFor(goBack, { timeout: LONGEST_MS, interval: 5000 }); // the browser tries again by itself, which ends the way back
       await vi.waitFor(() => expect([tab.title, tab.canGoForward]).toEqual(["Page", true]));
     });
 

@@ -1,4 +1,4 @@
-import { containsCredential } from "../../../common/import-contract-values.ts";
+import { containsCredential, pathHoldsCredential } from "../../../common/import-contract-values.ts";
 import { addressWithoutSecrets } from "../../core/diagnostic-redaction.ts";
 import { cutText, shortenName } from "../../files/short-name.ts";
 
@@ -14,8 +14,6 @@ export const MODEL_EXTENSIONS: ReadonlySet<string> = new Set([
 
 const MAX_FILENAME = { maxLength: 180, maxBytes: 240 };
 const MAX_DISPLAY_NAME = 240;
-const CREDENTIAL_SEGMENT =
-  /^(?:(?:access|auth|csrf|id|refresh|session)[_-]?)?(?:token|cookie|authorization|signature|sig|api[_-]?key)$/i;
 
 /** The name of a downloaded file in the downloads folder. A name that was made here comes out as it went in. */
 export function browserDownloadFilename(value: unknown): string {
@@ -38,21 +36,8 @@ export function safeBrowserSourceUrl(value: unknown): string | null {
   const address = String(value ?? "");
   if (!URL.canParse(address) || !/^https?:$/.test(new URL(address).protocol)) return null;
   const url = new URL(addressWithoutSecrets(address));
-  if (holdsCredential(url.pathname)) url.pathname = "/";
+  if (pathHoldsCredential(url.pathname)) url.pathname = "/";
   return url.href;
-}
-
-function holdsCredential(path: string): boolean {
-  const plainPath = decode(path);
-  return containsCredential(plainPath) || plainPath.split("/").some((segment) => CREDENTIAL_SEGMENT.test(segment));
-}
-
-function decode(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
 }
 
 function withoutControlCharacters(value: unknown): string {
