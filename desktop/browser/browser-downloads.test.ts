@@ -19,6 +19,7 @@ async function openDesktop() {
   let begin: (download: Download) => void = () => {};
   const onDownload: TabBrowser["onDownload"] = (callback) => {
     begin = callback;
+    return () => {};
   };
   setupBrowserDownloads(context, { onDownload } as TabBrowser);
   const told = () => record.sent.map(({ channel, data }): Record<string, unknown> => Object.assign({ channel }, data));

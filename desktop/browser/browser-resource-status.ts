@@ -1,9 +1,9 @@
 import type { ResourceDenial } from "../../common/desktop-records.ts";
 import type { HeaderMap, TabResponse } from "../toolkit/platform.ts";
 
-const DOCUMENT_HOSTS = ["thingiverse.com", "www.thingiverse.com"];
-const CONTENT_HOST = "cdn.thingiverse.com";
-const LONGEST_URL = 8192;
+export const DOCUMENT_HOSTS = ["thingiverse.com", "www.thingiverse.com"];
+export const CONTENT_HOST = "cdn.thingiverse.com";
+export const LONGEST_URL = 8192;
 const MOST_HEADERS = 128;
 
 export function isThingiverseDocument(url: string): boolean {
@@ -28,7 +28,7 @@ function asksForVerification(headers: HeaderMap): boolean {
   return values.length === 1 && values[0] === "challenge";
 }
 
-function isOnHost(text: string, hosts: readonly string[]): boolean {
+export function isOnHost(text: string, hosts: readonly string[]): boolean {
   if (!URL.canParse(text)) return false;
   const { protocol, port, username, password, hostname } = new URL(text);
   return protocol === "https:" && !port && !username && !password && hosts.includes(hostname);

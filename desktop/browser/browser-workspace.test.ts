@@ -28,6 +28,7 @@ function openWorkspace() {
       place: vi.fn(),
       close: vi.fn(),
       read: vi.fn(),
+      onRequestEnd: () => () => {},
     };
     const view = { title: "A page", canGoBack: false, canGoForward: false, ...acts };
     opened.push({ view, options });
@@ -36,7 +37,7 @@ function openWorkspace() {
   const news: BrowserWorkspaceMessage[] = [];
   const workspace = createBrowserWorkspace({
     window: window as unknown as MainWindow,
-    tabBrowser: { openTab, onDownload: () => {} },
+    tabBrowser: { openTab, onDownload: () => () => {} },
     publish: (message) => news.push(message),
   });
   const command = (operation: string, payload?: unknown) => workspace.command(operation, payload) as Payload;
@@ -211,4 +212,27 @@ test("refused files are told of now and then, but not for long", () => {
   options.onNavigation({ type: "committed", url: SITE });
   refuse();
   expect(news.at(-1)!.type).not.toBe("resource-notice");
+});
+
+test("a recording is of one tab, and ends with it or when another one is shown", () => {
+  const site = "https://www.thingiverse.com/thing:1";
+  const endings: [reason: string, end: (desk: ReturnType<typeof openWorkspace>, id: string) => void][] = [
+    ["VIEW_CHANGED", ({ openTab }) => openTab()],
+    ["VIEW_CLOSED", ({ command }, id) => command("close", { id })],
+    ["VIEW_CLOSED", ({ events }) => events.emit("document")],
+    ["DISPOSED", ({ events }) => events.emit("closed")],
+    ["USER_STOP", ({ stopDownloadDiagnostics }) => stopDownloadDiagnostics()],
+  ];
+  for (const [stopReason, end] of endings) {
+    const desk = openWorkspace();
+    expect(desk.startDownloadDiagnostics()).toBe(false);
+    const behind = desk.openTab(site);
+    const { id } = desk.openTab(site);
+    expect(desk.startDownloadDiagnostics()).toBe(true);
+    desk.command("close", { id: behind.id });
+    desk.command("activate", { id });
+    expect(desk.downloadDiagnosticsSnapshot()).toMatchObject({ running: true });
+    end(desk, id);
+    expect(desk.downloadDiagnosticsSnapshot()).toMatchObject({ running: false, stopReason });
+  }
 });

@@ -4,6 +4,7 @@ import type { BrowserTabState, BrowserWorkspaceMessage, BrowserWorkspaceNews } f
 import type { KeyCombo, MainWindow, TabBrowser, TabNavigation, TabResponse, TabView } from "../toolkit/platform.ts";
 import { classifyResourceDenial, isThingiverseDocument } from "./browser-resource-status.ts";
 import { checkedURL, isOpenable } from "./checked-url.ts";
+import { createBrowserDownloadDiagnostics } from "./download-diagnostics.ts";
 import { boundsInWindow, isBox } from "./tab-bounds.ts";
 
 interface WorkspaceOptions {
@@ -39,6 +40,7 @@ export type BrowserWorkspace = ReturnType<typeof createBrowserWorkspace>;
  */
 export function createBrowserWorkspace({ window, tabBrowser, publish }: WorkspaceOptions) {
   const tabs = new Map<string, WorkspaceTab>();
+  const diagnostics = createBrowserDownloadDiagnostics(tabBrowser);
   let active: WorkspaceTab | null = null;
   /** Rises with whatever can move the place of a tab. The page then has to tell it again. */
   let windowEpoch = 1;
@@ -81,8 +83,18 @@ export function createBrowserWorkspace({ window, tabBrowser, publish }: Workspac
     renewLayout();
   });
   window.on("document", restart);
-  window.on("closed", closeAll);
-  return { command, nativeDialog };
+  window.on("closed", () => {
+    diagnostics.stop("DISPOSED");
+    closeAll();
+  });
+  return {
+    command,
+    nativeDialog,
+    // Not for the page: only the tray offers them.
+    startDownloadDiagnostics: () => active !== null && diagnostics.start(active),
+    stopDownloadDiagnostics: () => diagnostics.stop(),
+    downloadDiagnosticsSnapshot: diagnostics.snapshot,
+  };
 
   /** What the page may ask for. Answers a record, or fails with a code. */
   function command(operation: unknown, payload: unknown = {}): object {
@@ -138,7 +150,10 @@ export function createBrowserWorkspace({ window, tabBrowser, publish }: Workspac
   }
 
   function activate(tab: WorkspaceTab): void {
-    if (tab !== active) hideAll();
+    if (tab !== active) {
+      diagnostics.stop("VIEW_CHANGED");
+      hideAll();
+    }
     active = tab;
     renewLayout();
     publishState(tab);
@@ -162,13 +177,17 @@ export function createBrowserWorkspace({ window, tabBrowser, publish }: Workspac
   }
 
   function close(tab: WorkspaceTab): void {
+    if (tab === active) {
+      diagnostics.stop("VIEW_CLOSED");
+      active = null;
+    }
     tabs.delete(tab.id);
     tab.view.close();
-    if (tab === active) active = null;
     renewLayout();
   }
 
   function closeAll(): void {
+    diagnostics.stop("VIEW_CLOSED");
     isAnyShown = false;
     for (const { view } of tabs.values()) view.close();
     tabs.clear();

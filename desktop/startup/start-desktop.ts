@@ -150,7 +150,8 @@ export async function startDesktop({
 
     stage = "TRAY";
     const checkForUpdates = () => void updater.checkForAppUpdates({ manual: true });
-    tray = createTray(context, { desktopBrowserAction, checkForUpdates, quit: window.quit });
+    const { workspace, quit } = window;
+    tray = createTray(context, { workspace, desktopBrowserAction, checkForUpdates, quit });
 
     stage = "UPDATER";
     updater.setupAutoUpdater();

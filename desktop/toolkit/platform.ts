@@ -151,7 +151,7 @@ export interface TabBrowser {
   /** Hidden and empty at first. */
   openTab(owner: MainWindow, options: TabOptions): TabView;
   /** Calls back when a tab's download begins. What nobody saves elsewhere lands in the user's own download folder. */
-  onDownload(callback: (download: Download) => void): void;
+  onDownload(callback: (download: Download) => void): Off;
 }
 
 export interface TabOptions {
@@ -185,6 +185,8 @@ export interface TabView {
   forward(): void;
   /** What an expression is worth in the shown document, as plain data. Fails without a document; a busy one answers late. */
   read(expression: string): Promise<unknown>;
+  /** Calls back when a request to a web server is over, also one of a frame. */
+  onRequestEnd(callback: (request: TabRequest) => void): Off;
   /** Lays it over the window, from the window's corner; null hides it. */
   place(box: Rect | null): void;
   /** Without asking the page. */
@@ -206,6 +208,19 @@ export interface TabResponse {
   url: string;
   status: number;
   headers: HeaderMap;
+}
+
+/** A request that is over. It keeps its id when it is redirected; a download counts as its answer. */
+export interface TabRequest {
+  /** No other one of the tab has it. */
+  id: number;
+  method: string;
+  /** Where the last redirect has led. */
+  url: string;
+  /** Null when nothing has answered. */
+  status: number | null;
+  /** Such as "net::ERR_FAILED"; null when the answer has come whole. */
+  error: string | null;
 }
 
 export interface Download {

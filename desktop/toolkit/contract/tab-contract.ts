@@ -5,7 +5,16 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
-import type { DesktopPlatform, Download, KeyCombo, MainWindow, TabBrowser, TabOptions, TabView } from "../platform.ts";
+import type {
+  DesktopPlatform,
+  Download,
+  KeyCombo,
+  MainWindow,
+  TabBrowser,
+  TabOptions,
+  TabRequest,
+  TabView,
+} from "../platform.ts";
 
 /** A toolkit under test, with the hands of a user. */
 interface TabsUnderTest {
@@ -244,6 +253,34 @@ export function describeTabs(name: string, start: (folder: string) => Promise<Ta
       await show(`location.href = "/broken.zip"`);
       await vi.waitFor(() => expect(ended).toHaveBeenCalledWith("interrupted"), LONGEST_MS);
       expect(existsSync(place)).toBe(false);
+    });
+
+    test("it tells how each request ends, also those of frames, under an id of its own", async () => {
+      const requests: TabRequest[] = [];
+      const off = tab.onRequestEnd((request) => requests.push({ ...request, url: pathOf(request.url) }));
+      const endOf = (path: string) => requests.find(({ url }) => url === path);
+      takeDownload = () => {};
+      await show(`document.body.innerHTML = '<iframe srcdoc="<img src=/in-frame>"></iframe><img src=/missing>';
+        fetch("${UNREACHABLE}", { method: "POST" }); location.href = "/file.zip"`);
+      const ends = {
+        "/page": { method: "GET", status: 200, error: null },
+        "/in-frame": { method: "GET", status: 200, error: null },
+        "/missing": { method: "GET", status: 404, error: null },
+        "/file.zip": { method: "GET", status: 200, error: null },
+        [UNREACHABLE]: { method: "POST", status: null, error: expect.stringMatching(/^net::ERR_/) },
+      };
+      for (const [path, end] of Object.entries(ends)) {
+        await vi.waitFor(() => expect(endOf(path)).toMatchObject(end), LONGEST_MS);
+      }
+      expect(new Set(requests.map(({ id }) => id)).size).toBe(requests.length);
+      await vi.waitFor(() => expect(ended).toHaveBeenCalledWith("completed"), LONGEST_MS);
+      off();
+      const [before, stillTold] = [requests.length, vi.fn()];
+      const offToo = tab.onRequestEnd(stillTold);
+      await show("");
+      await vi.waitFor(() => expect(stillTold).toHaveBeenCalled(), LONGEST_MS);
+      expect(requests).toHaveLength(before);
+      offToo();
     });
 
     test("what a site keeps outlives the program, but the window's own page doesn't find it", async () => {

@@ -1,3 +1,4 @@
+import { EventEmitter } from "node:events";
 import { isDeepStrictEqual } from "node:util";
 import type { Rect, TabOptions, TabView } from "../../platform.ts";
 import type { BrowserWindow } from "../browser-window.ts";
@@ -5,7 +6,7 @@ import { type DevToolsSession, tell } from "../devtools.ts";
 import { type LaidWindow, layOver } from "./laid-window.ts";
 import type { TabWindow } from "./tab-browser.ts";
 import type { TabDownloads } from "./tab-downloads.ts";
-import { followNavigation, followResponses, goInHistory, readHistory } from "./tab-page.ts";
+import { followNavigation, followRequests, goInHistory, readHistory } from "./tab-page.ts";
 import { takeKeys } from "./window-keys.ts";
 import type { XScreen } from "./x-screen.ts";
 
@@ -30,6 +31,8 @@ export function createBrowserTab(
   { screen, owner, openWindow, downloads }: BrowserTabOptions,
   options: TabOptions,
 ): TabView {
+  const requests = new EventEmitter();
+  let lastRequestId = 0;
   let history = NO_HISTORY;
   let shownUrl = "";
   let box: Rect | null = null;
@@ -53,6 +56,10 @@ export function createBrowserTab(
       const { session } = await opened;
       const { result } = await session.send("Runtime.evaluate", { expression, returnByValue: true });
       return result.value;
+    },
+    onRequestEnd: (callback) => {
+      requests.on("end", callback);
+      return () => requests.off("end", callback);
     },
     place: (wanted) => {
       box = wanted;
@@ -106,7 +113,11 @@ export function createBrowserTab(
       options.onNavigation(navigation);
       void refresh(session);
     });
-    followResponses(session, frameId, options.onResponse);
+    followRequests(session, frameId, {
+      nextId: () => ++lastRequestId,
+      onResponse: options.onResponse,
+      onEnd: (request) => requests.emit("end", request),
+    });
     session.on("Page.frameAttached", (frame) => downloads.addFrame(frame.frameId, view));
     session.on("Page.frameDetached", (frame) => frame.reason === "remove" && downloads.forgetFrame(frame.frameId));
     session.on("Inspector.targetCrashed", () => {

@@ -29,7 +29,7 @@ export function followDownloads(folder: string) {
   /** By the ids of their frames. */
   const tabs = new Map<string, TabView>();
   const running = new Map<string, RunningDownload>();
-  let announce: (download: Download) => void = () => {};
+  const announcements = new EventEmitter();
   return {
     addFrame: (frameId: string, tab: TabView) => void tabs.set(frameId, tab),
     forgetFrame: (frameId: string) => void tabs.delete(frameId),
@@ -43,8 +43,9 @@ export function followDownloads(folder: string) {
     for (const [frameId, owner] of tabs) if (owner === tab) tabs.delete(frameId);
   }
 
-  function onDownload(callback: (download: Download) => void): void {
-    announce = callback;
+  function onDownload(callback: (download: Download) => void): () => void {
+    announcements.on("download", callback);
+    return () => announcements.off("download", callback);
   }
 
   /** To be called when the browser is lost: it can't tell any more that its downloads have ended. */
@@ -65,7 +66,7 @@ export function followDownloads(folder: string) {
         isCancelled: false,
       };
       running.set(guid, download);
-      announce({
+      const announced: Download = {
         url,
         suggestedName: suggestedFilename,
         tab: tabs.get(frameId) ?? null,
@@ -78,7 +79,8 @@ export function followDownloads(folder: string) {
         },
         onProgress: (callback) => void download.events.on("progress", callback),
         onEnd: (callback) => void download.events.once("end", callback),
-      });
+      };
+      announcements.emit("download", announced);
     });
     browser.on("Browser.downloadProgress", ({ guid, state, receivedBytes, totalBytes }) => {
       const download = running.get(guid);

@@ -1,4 +1,4 @@
-import type { TabNavigation, TabResponse } from "../../platform.ts";
+import type { TabNavigation, TabRequest, TabResponse } from "../../platform.ts";
 import type { DevToolsSession } from "../devtools.ts";
 
 /** Tells what becomes of a tab's page. */
@@ -32,29 +32,59 @@ export function followNavigation(
   });
 }
 
-/** Tells of the answers to what the shown document has asked for, but not its frames. */
-export function followResponses(
+interface RequestNews {
+  /** A tab counts on when its window is another one. */
+  nextId(): number;
+  /** Of the answers to what the shown document has asked for, but not its frames. */
+  onResponse(response: TabResponse): void;
+  /** Of all requests, when they are over. */
+  onEnd(request: TabRequest): void;
+}
+
+interface RunningRequest extends Omit<TabRequest, "error"> {
+  frameId: string | undefined;
+  /** Asks for a document that hasn't come yet. */
+  isNavigation: boolean;
+}
+
+/** Tells what becomes of the requests of a tab's page. */
+export function followRequests(
   session: DevToolsSession,
   mainFrame: string,
-  notify: (response: TabResponse) => void,
+  { nextId, onResponse, onEnd }: RequestNews,
 ): void {
-  const methods = new Map<string, string>();
+  const running = new Map<string, RunningRequest>();
   let shownDocument = "";
-  const forget = ({ requestId }: { requestId: string }) => void methods.delete(requestId);
   session.on("Page.frameNavigated", ({ frame }) => {
     if (!frame.parentId) shownDocument = frame.loaderId;
+    const request = running.get(frame.loaderId);
+    if (request) request.isNavigation = false;
   });
-  session.on("Network.requestWillBeSent", ({ requestId, frameId, request }) => {
-    if (frameId === mainFrame) methods.set(requestId, request.method);
+  session.on("Network.requestWillBeSent", ({ requestId, loaderId, frameId, request: { method, url } }) => {
+    if (!/^https?:/.test(url)) return;
+    const id = running.get(requestId)?.id ?? nextId(); // known when it was redirected
+    running.set(requestId, { id, method, url, status: null, frameId, isNavigation: requestId === loaderId });
   });
   session.on("Network.responseReceived", ({ requestId, loaderId, response }) => {
-    const method = methods.get(requestId);
-    if (!method || loaderId !== shownDocument) return;
+    const request = running.get(requestId);
+    if (!request) return;
     const { url, status } = response;
-    notify({ method, url, status, headers: headerMap(response.headers) });
+    request.status = status;
+    if (request.frameId !== mainFrame || loaderId !== shownDocument) return;
+    onResponse({ method: request.method, url, status, headers: headerMap(response.headers) });
   });
-  session.on("Network.loadingFinished", forget);
-  session.on("Network.loadingFailed", forget);
+  session.on("Network.loadingFinished", ({ requestId }) => end(requestId, null));
+  session.on("Network.loadingFailed", ({ requestId, errorText }) => end(requestId, errorText));
+
+  function end(requestId: string, failure: string | null): void {
+    const request = running.get(requestId);
+    if (!request) return;
+    running.delete(requestId);
+    const { id, method, url, status, isNavigation } = request;
+    // An answer that brings no document, but a download, is called aborted.
+    const hasWorked = isNavigation && status !== null && failure === "net::ERR_ABORTED";
+    onEnd({ id, method, url, status, error: hasWorked ? null : failure });
+  }
 }
 
 export async function readHistory(session: DevToolsSession) {
