@@ -5,11 +5,9 @@ import type { ChosenFile } from "../../common/desktop-records.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import type { LocalImportRequest } from "./local-import-request.ts";
 
-const MAX_FILES = 10_000;
 /** Programs, which no library needs, and packages, which have an import of their own. */
 const REFUSED_EXTENSIONS = ["", "exe", "bat", "cmd", "sh", "ps1", "msi", "dll", "com", "productpack"];
 
-const wrongCount = () => new Error("Select between 1 and 10,000 files.");
 const fileIsGone = () => new Error("A selected file is no longer available.");
 const notAFile = () => new Error("Only regular files can use the file import picker.");
 const fileChanged = () => new Error("A selected file changed before import. Select it again.");
@@ -19,11 +17,6 @@ const typeUnknown = (extension: string) =>
     new Error(`.${extension} is not supported yet. Keep the original file and choose a supported format.`),
     { code: "IMPORT_FORMAT_UNSUPPORTED" },
   );
-
-export function requireFileList(files: unknown): readonly unknown[] {
-  if (!Array.isArray(files) || files.length === 0 || files.length > MAX_FILES) throw wrongCount();
-  return files;
-}
 
 /** Looks at each file, and fails when one of them can't be imported. In "attach" mode they become one project. */
 export async function examineChosenFiles(

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../common/exact-record.ts";
-import { requireFileList } from "./chosen-files.ts";
 
 /** What the page wants to import. */
 export interface LocalImportRequest {
@@ -15,8 +14,10 @@ export interface LocalImportRequest {
   collectionId: unknown;
 }
 
+const MAX_FILES = 10_000;
 const MAX_TAGS = 100;
 
+const wrongCount = () => new Error("Select between 1 and 10,000 files.");
 export const invalidOperation = () => new Error("Invalid local import operation. Try selecting the files again.");
 
 export function readLocalImportRequest(payload: unknown): LocalImportRequest {
@@ -55,4 +56,9 @@ function requireOperationId(value: unknown): string {
 
 function trimmedText(value: unknown): string {
   return String(value ?? "").trim();
+}
+
+function requireFileList(files: unknown): readonly unknown[] {
+  if (!Array.isArray(files) || files.length === 0 || files.length > MAX_FILES) throw wrongCount();
+  return files;
 }

@@ -4,11 +4,24 @@ import type { Rect, TabOptions, TabView } from "../../platform.ts";
 import type { BrowserWindow } from "../browser-window.ts";
 import { type DevToolsSession, tell } from "../devtools.ts";
 import { type LaidWindow, layOver } from "./laid-window.ts";
-import type { TabWindow } from "./tab-browser.ts";
 import type { TabDownloads } from "./tab-downloads.ts";
 import { followNavigation, followRequests, goInHistory, readHistory } from "./tab-page.ts";
 import { takeKeys } from "./window-keys.ts";
 import type { XScreen } from "./x-screen.ts";
+
+/** A window of the tabs' browser that nobody sees yet. */
+export interface TabWindow {
+  readonly session: DevToolsSession;
+  /** Also the id of its page's main frame. */
+  readonly targetId: string;
+  /** On the screen. */
+  readonly window: number;
+  /** Resolves when it has gone, with what has gone. */
+  readonly closed: Promise<Lost>;
+  close(): void;
+}
+
+export type Lost = "window" | "browser";
 
 interface BrowserTabOptions {
   screen: XScreen;

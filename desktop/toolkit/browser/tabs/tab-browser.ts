@@ -7,25 +7,11 @@ import type { BrowserWindow } from "../browser-window.ts";
 import { type DevToolsSession, tell } from "../devtools.ts";
 import { findBrowser } from "../find-browser.ts";
 import { type SessionRules, setPermissions } from "../web-session.ts";
-import { createBrowserTab } from "./browser-tab.ts";
+import { createBrowserTab, type Lost, type TabWindow } from "./browser-tab.ts";
 import { followDownloads } from "./tab-downloads.ts";
 import { prepareTabProfile } from "./tab-profile.ts";
 import { openWindowDrawer, type WindowDrawer } from "./window-drawer.ts";
 import type { XScreen } from "./x-screen.ts";
-
-/** A window of the tabs' browser that nobody sees yet. */
-export interface TabWindow {
-  readonly session: DevToolsSession;
-  /** Also the id of its page's main frame. */
-  readonly targetId: string;
-  /** On the screen. */
-  readonly window: number;
-  /** Resolves when it has gone, with what has gone. */
-  readonly closed: Promise<Lost>;
-  close(): void;
-}
-
-type Lost = "window" | "browser";
 
 interface TabBrowserOptions {
   screen: XScreen;
