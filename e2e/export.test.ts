@@ -16,7 +16,11 @@ test("an asset is exported with the keyboard alone, and the focus comes back to 
         return { runId, status: "completed", exportedFiles: 1, destination: "/box" };
       },
     };
-    Object.assign(window, { desktopBridge, started });
+    const silence = () => () => {}; // whatever else the page wants to hear of never comes
+    const bridge = new Proxy(desktopBridge, {
+      get: (own, name) => Reflect.get(own, name) ?? (/^on[A-Z]/.test(String(name)) ? silence : undefined),
+    });
+    Object.assign(window, { desktopBridge: bridge, started });
   });
   await page.reload();
   const card = page.locator(".asset-card");

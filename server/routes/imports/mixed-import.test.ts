@@ -14,7 +14,11 @@ async function startMixedImports(onAsset = () => {}) {
   const library = openAssetLibrary();
   const importRunStore = createImportRunStore(library.db);
   const folderImportJobs = createFolderImportJobs();
-  const context = { ...library, importRunStore, folderImportJobs, schedulePreview: onAsset };
+  const emitEvent: typeof library.emitEvent = (type, ...rest) => {
+    library.emitEvent(type, ...rest);
+    if (type === "model.created") onAsset();
+  };
+  const context = { ...library, importRunStore, folderImportJobs, emitEvent };
   const ask = await serveToCaller((app) => {
     registerMixedImportRoutes(app, context);
     registerImportJobRoutes(app, context);

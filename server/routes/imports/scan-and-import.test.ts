@@ -16,13 +16,14 @@ import { registerScanAndImportRoute } from "./scan-and-import.ts";
 /** `onAsset` is called right after each new asset has come into the library, with the number of assets so far. */
 async function startImports(onAsset: (count: number) => void = () => {}) {
   const library = openAssetLibrary();
+  let assetCount = 0;
   const context = {
     ...library,
     importRunStore: createImportRunStore(library.db),
     folderImportJobs: createFolderImportJobs(),
-    schedulePreview(request: (typeof library.previews)[number]) {
-      library.schedulePreview(request);
-      onAsset(library.previews.length);
+    emitEvent(...event: Parameters<typeof library.emitEvent>) {
+      library.emitEvent(...event);
+      if (event[0] === "model.created") onAsset(++assetCount);
     },
   };
   const ask = await serveToCaller((app) => {
