@@ -6,7 +6,7 @@ import { icon } from "../shell/icon-element.ts";
 import type { Asset } from "../shell/library-records.ts";
 import { pluginIcon } from "../shell/plugin-icon.ts";
 import { showToast } from "../shell/toast.ts";
-import type { DetailAction, ToolbarButton } from "./page-registries.ts";
+import type { DetailAction, ToolbarButton } from "./page-entries.ts";
 
 /** The asset in the detail panel. */
 let shownAsset: Asset | null = null;

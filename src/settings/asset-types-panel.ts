@@ -1,4 +1,4 @@
-import type { PluginFileType } from "../plugins/page-registries.ts";
+import type { PluginFileType } from "../plugins/page-entries.ts";
 import { apiClient } from "../shell/api.ts";
 import { assetTypeText } from "../shell/asset-type-text.ts";
 import { byId, el } from "../shell/element.ts";

@@ -1,23 +1,9 @@
 import type { Express } from "express";
 import { startFolderImport } from "../../imports/folder/folder-import-start.ts";
-import type { RouteContext } from "../../route-context.ts";
+import type { ImportServices, RouteContext } from "../../route-context.ts";
 import { withoutLogRow } from "../without-log-row.ts";
 
-type Context = Pick<
-  RouteContext,
-  | "db"
-  | "DIRS"
-  | "localOnly"
-  | "emitEvent"
-  | "auditLog"
-  | "writeMetadata"
-  | "recordPluginAssetWrite"
-  | "generateModelCode"
-  | "insertAsset"
-  | "schedulePreview"
-  | "importRunStore"
-  | "folderImportJobs"
->;
+type Context = ImportServices & Pick<RouteContext, "folderImportJobs">;
 
 /** Turns a folder on this computer into assets. The answer comes at once; the import goes on as a job. */
 export function registerScanAndImportRoute(app: Express, ctx: Context): void {

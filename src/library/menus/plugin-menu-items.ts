@@ -1,4 +1,4 @@
-import type { ContextMenuItem as PluginMenuItem } from "../../plugins/page-registries.ts";
+import type { ContextMenuItem as PluginMenuItem } from "../../plugins/page-entries.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { pluginIcon } from "../../shell/plugin-icon.ts";
 import type { ContextMenuItem } from "./generic-ctx-menu.ts";

@@ -1,5 +1,5 @@
 import type { Command } from "../../shell/command-registry.ts";
-import type { ContextMenuItem, DetailAction, PluginFileType, ToolbarButton } from "../page-registries.ts";
+import type { ContextMenuItem, DetailAction, PluginFileType, ToolbarButton } from "../page-entries.ts";
 import type { PluginHost } from "./plugin-host.ts";
 
 type Given<Entry> = Omit<Entry, "pluginId">;
