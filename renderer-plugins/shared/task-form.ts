@@ -1,4 +1,5 @@
 import { el } from "./element.ts";
+import { keepTabInside } from "./keep-tab-inside.ts";
 
 /** A labelled control. The label, and the texts of a choice, are keys of texts; a sign stands for itself. */
 export type FormField = { label: string } & (
@@ -42,14 +43,13 @@ export function openTaskForm<FieldName extends string>(options: TaskForm<FieldNa
   const dialog = el("div", { className: "dialog", role: "dialog", style: "width: min(560px, 92vw)" }, form);
   dialog.setAttribute("aria-modal", "true"); // the page's shortcuts rest while such an element is there
   dialog.setAttribute("aria-labelledby", title.id);
-  // The page knows the id, and takes away a web page that would cover it. With the tab index, a click beside a control
-  // leaves the focus in here.
-  const overlay = el("div", { id: "plugin-task-form", className: "overlay", tabIndex: -1 }, dialog);
+  // The page knows the id, and takes away a web page that would cover it.
+  const overlay = el("div", { id: "plugin-task-form", className: "overlay" }, dialog);
 
   let isSending = false;
   closeButton.addEventListener("click", close);
   form.addEventListener("submit", send);
-  overlay.addEventListener("keydown", keepTabInside);
+  keepTabInside(overlay, rows[0]?.control, submitButton);
   document.body.append(overlay);
   rows[0]?.control.focus();
   return close;
@@ -71,16 +71,6 @@ export function openTaskForm<FieldName extends string>(options: TaskForm<FieldNa
     if (problem === null) close();
     else if (overlay.isConnected) failure.textContent = problem;
     else reportLate(problem);
-  }
-
-  function keepTabInside(event: KeyboardEvent): void {
-    if (event.key !== "Tab") return;
-    const [first, last] = [rows[0]?.control, submitButton];
-    const focused = document.activeElement;
-    const target = event.shiftKey ? (focused === first || focused === overlay) && last : focused === last && first;
-    if (!target) return;
-    event.preventDefault();
-    target.focus();
   }
 }
 

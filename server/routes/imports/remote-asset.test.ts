@@ -19,6 +19,7 @@ const site = outside.host("models.example");
 site.get("/files/:name", (req, res) => void res.send(`file ${req.params.name}`));
 site.get("/page/:name", (_req, res) => void res.send("<html>Not found</html>"));
 site.get("/picture/:name", (_req, res) => void res.type("png").send(PNG));
+site.get("/manual", (_req, res) => void res.send("some producer's mark\n%PDF-1.7"));
 site.get("/empty", (_req, res) => void res.end());
 site.get("/moved", (_req, res) => res.redirect("https://elsewhere.example/a.stl"));
 
@@ -179,13 +180,14 @@ test("files come into an asset, and a newer state of one takes its place", async
     { url: "https://models.example/picture/1", name: "photo", kind: "image" },
     { url: "https://models.example/page/2", name: "page.png" },
     { url: "https://models.example/page/3", filename: "size-guide.pdf" },
+    { url: "https://models.example/manual", filename: "manual.pdf" },
   );
   expect(status).toBe(200);
   expect(body.errors).toEqual([
     { name: "page.png", error: "Downloaded image is not a displayable image file" },
     { name: "size-guide.pdf", error: "Downloaded document is not a PDF file" },
   ]);
-  const stored = ["guide.txt", "guide-2.txt", "prices.csv", "photo"];
+  const stored = ["guide.txt", "guide-2.txt", "prices.csv", "photo", "manual.pdf"];
   expect(listStored().sort()).toEqual(stored.toSorted());
   expect(readStored("guide.txt")).toBe("file New guide.txt");
   expect(getModelById("a")!.files).toMatchObject([
