@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import { fileToMime, fileToType } from "../../common/asset-types.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
+import { prepared } from "../db/prepared.ts";
 import { addJob } from "../tasks/job-queue.ts";
 import { isMainFile, readMainPath } from "./main-file.ts";
 
@@ -61,8 +62,10 @@ export function createPreviewScheduler(runPreviewPipeline: RunPreviewPipeline): 
         generateHover: VIDEO_EXTS.includes(extname(filePath).toLowerCase()),
         isMainFile: () => isMainFile(request),
       });
-      showStatus("preview_status", request, coverFile ? "done" : "failed");
-      if (coverFile) emitEvent?.("asset.preview.generated", "system", "pipeline", { modelId, coverFile });
+      db.transaction(() => {
+        showStatus("preview_status", request, coverFile ? "done" : "failed");
+        if (coverFile) emitEvent?.("asset.preview.generated", "system", "pipeline", { modelId, coverFile });
+      }).immediate();
     } catch {
       showStatus("preview_status", request, "failed");
     }
@@ -92,7 +95,7 @@ export function addAnalysisJob({ db, modelId, filePath, ...known }: Omit<Analysi
 export function showStatus(column: "preview_status" | "analysis_status", file: AssetFile, status: string): void {
   try {
     if (!isMainFile(file)) return;
-    file.db.prepare(`UPDATE models SET ${column} = ? WHERE id = ?`).run(status, file.modelId);
+    prepared(file.db, `UPDATE models SET ${column} = ? WHERE id = ?`).run(status, file.modelId);
   } catch {
     // The state is only shown; the preview or the job exists all the same.
   }

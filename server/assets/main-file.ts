@@ -2,6 +2,7 @@ import { resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import { mainEntry } from "../../common/main-file.ts";
 import type { ModelRow } from "../db/asset-record.ts";
+import { prepared } from "../db/prepared.ts";
 import { pathOfEntry, readEntries } from "./places/asset-places.ts";
 
 interface Library {
@@ -20,9 +21,11 @@ export function findMainPath(
 
 /** The same of the asset as it is at this moment. */
 export function readMainPath(library: Library, assetId: string): string | null {
-  const asset = library.db
-    .prepare<[string], Pick<ModelRow, "folder" | "files">>("SELECT folder, files FROM models WHERE id = ?")
-    .get(assetId);
+  const findPlaces = prepared<[string], Pick<ModelRow, "folder" | "files">>(
+    library.db,
+    "SELECT folder, files FROM models WHERE id = ?",
+  );
+  const asset = findPlaces.get(assetId);
   return asset ? findMainPath(library, asset) : null;
 }
 

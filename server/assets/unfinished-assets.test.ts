@@ -8,7 +8,7 @@ import { openTestLibrary } from "../../testing/library.ts";
 import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
 import { fingerprintLocalBuffer } from "../files/local-file-identity.ts";
 import { createAssetServices } from "./asset-services.ts";
-import { removeUnfinishedAssets, storeNewAsset } from "./unfinished-assets.ts";
+import { removeUnfinishedAssets, type StagedAsset, storeNewAsset, storeStagedAssets } from "./unfinished-assets.ts";
 import { noteFile, openNotedWriter } from "./unfinished-notes.ts";
 
 const NOTHING_LEFT = { downloads: [".unfinished"], notes: [], covers: [] };
@@ -106,6 +106,34 @@ test("after a crash, rows tell of a replaced file what is there, and a file whos
     totalSizeBytes: 9,
   });
   expect(db.prepare("SELECT size FROM model_files ORDER BY name").pluck().all()).toEqual([6, 3]);
+});
+
+test("of assets that are stored together one can fail alone, and on a full disk none leaves anything", () => {
+  const { db, DIRS, downloaded, cover, list } = openLibraryFolder();
+  const { insertAsset } = createAssetServices({ db, DIRS });
+  const stage = (id: string): StagedAsset => {
+    const { writer, close } = openNotedWriter({ db, DIRS }, { assetId: id, operationId: id });
+    putFile(join(writer.stageDirectory(downloaded(id)), "a.stl"));
+    writeFileSync(writer.stageFile(cover(`${id}.png`)), "picture");
+    const asset = { id, code: id, name: id, source: "local", folder: id, cover: `${id}.png` };
+    return { writer, close, addRows: () => insertAsset(asset) };
+  };
+  const [first, again, last] = [stage("first"), stage("again"), stage("last")] as const;
+  again.addRows = first.addRows;
+  const failures = storeStagedAssets(db, [first, again, last]);
+  expect([...failures.keys()]).toEqual([again]);
+  const stored = { downloads: [".unfinished", "first", "last"], notes: [], covers: ["first.png", "last.png"] };
+  expect(list()).toEqual(stored);
+
+  const late = [stage("one"), stage("two"), stage("three")] as const;
+  late[1].addRows = () => {
+    db.exec("ROLLBACK"); // as the database itself may do it then
+    throw new Error("database or disk is full");
+  };
+  const reasons = [...storeStagedAssets(db, late).values()].map(({ message }) => message);
+  expect(reasons).toEqual(Array(3).fill("database or disk is full"));
+  expect(list()).toEqual(stored);
+  expect(db.prepare("SELECT id FROM models ORDER BY id").pluck().all()).toEqual(["first", "last"]);
 });
 
 test("work that fails or never commits leaves nothing", async () => {

@@ -32,6 +32,47 @@ export async function storeNewAsset<Result>(
   }
 }
 
+/** A new asset whose files are staged. It is closed when it is stored; one that isn't to be is closed by its owner. */
+export interface StagedAsset {
+  writer: AtomicImportWriter;
+  close(): void;
+  /** Writes all rows of the asset. */
+  addRows(): void;
+}
+
+/**
+ * Brings several new assets into the library by one transaction, each whole or not at all. Answers what has kept out
+ * those that failed.
+ */
+export function storeStagedAssets<Asset extends StagedAsset>(
+  db: Database,
+  assets: readonly Asset[],
+): Map<Asset, Error> {
+  const failures = new Map<Asset, Error>();
+  const ends: ((isStored: boolean) => void)[] = [];
+  let isStored = false;
+  try {
+    db.transaction(() => {
+      for (const asset of assets) storeOne(asset);
+    }).immediate();
+    isStored = true;
+  } catch (error) {
+    for (const asset of assets) if (!failures.has(asset)) failures.set(asset, error as Error);
+  }
+  for (const end of ends) end(isStored);
+  for (const { close } of assets) close();
+  return failures;
+
+  function storeOne(asset: Asset): void {
+    try {
+      ends.push(asset.writer.commitWithin(asset.addRows));
+    } catch (error) {
+      if (!db.inTransaction) throw error; // a full disk undoes the rows of all
+      failures.set(asset, error as Error);
+    }
+  }
+}
+
 /** Brings files and rows together again where the previous process ended between the two. Due before any change. */
 export function removeUnfinishedAssets({ db, DIRS }: Library): void {
   const operations = readNotes(DIRS);

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, unlinkSync } from "node:fs";
 import { join, relative } from "node:path";
 import type { Database } from "better-sqlite3";
 import { tryParse } from "../db/asset-record.ts";
@@ -71,9 +71,9 @@ export function readNotes({ downloads }: NotedFolders): { operationId: string; f
 
 export function dropNotes({ downloads }: NotedFolders, operationId: string): void {
   try {
-    rmSync(join(downloads, NOTES_FOLDER, operationId), { force: true });
+    unlinkSync(join(downloads, NOTES_FOLDER, operationId));
   } catch {
-    // The next start reads it, and finds nothing to do.
+    // There was none, or the next start reads it and finds nothing to do.
   }
 }
 

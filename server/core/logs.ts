@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
+import { prepared } from "../db/prepared.ts";
 
 type LogLevel = "info" | "warn" | "error" | "fatal";
 
@@ -34,10 +35,13 @@ export function createLogs(db: Database): { auditLog: AuditLog; appLog: AppLog }
 
   function auditLog(...[actor, action, resource, resourceId, before, after]: Parameters<AuditLog>) {
     try {
-      db.prepare(`
-        INSERT INTO audit_log (ts, actor, actorType, action, resource, resourceId, before, after)
-        VALUES (?, ?, ?, ?, ?, ?, ?, ?)
-      `).run(
+      prepared(
+        db,
+        `
+          INSERT INTO audit_log (ts, actor, actorType, action, resource, resourceId, before, after)
+          VALUES (?, ?, ?, ?, ?, ?, ?, ?)
+        `,
+      ).run(
         new Date().toISOString(),
         actor?.id || "user",
         actor?.type || "user",

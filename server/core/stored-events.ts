@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
 import { type StoredEvent, toPublicAssetEvent } from "../../common/asset-events.ts";
+import { prepared } from "../db/prepared.ts";
 import type { EventEnvelope } from "./event-envelope.ts";
 
 const STORED_FAMILIES = new Set(["model", "collection", "asset", "file", "agent", "system", "job"]);
@@ -16,7 +17,7 @@ export function isStoredEventType(type: string): boolean {
 export function createEventWriter(db: Database) {
   let inserts = 0;
   return function storeEvent({ ts, type, actorType, actorId, payload }: EventEnvelope): void {
-    db.prepare("INSERT INTO events (ts, type, actorType, actorId, payload) VALUES (?, ?, ?, ?, ?)").run(
+    prepared(db, "INSERT INTO events (ts, type, actorType, actorId, payload) VALUES (?, ?, ?, ?, ?)").run(
       ts,
       type,
       actorType,

@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { stat } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import type { Worker } from "node:worker_threads";
 import { startWorker } from "./built.ts";
 
@@ -21,13 +21,18 @@ export interface DigestAnswer {
 /** The SHA-256 of all bytes of a file, in lower-case hexadecimal. Large files are read beside the event loop. */
 export async function digestFile(path: string): Promise<string> {
   const { size } = await stat(path);
-  return size < WORKER_FROM_BYTES ? streamDigest(path, Math.min(size + 1, PIECE_BYTES)) : digestInWorker(path);
+  if (size >= WORKER_FROM_BYTES) return digestInWorker(path);
+  if (size >= PIECE_BYTES) return streamDigest(path);
+  // Thousands of small files are read much faster whole.
+  return createHash("sha256")
+    .update(await readFile(path))
+    .digest("hex");
 }
 
-/** The same on the thread that asks. Thousands of small files are read much faster in pieces of their own size. */
-export async function streamDigest(path: string, pieceBytes = PIECE_BYTES): Promise<string> {
+/** The same on the thread that asks. */
+export async function streamDigest(path: string): Promise<string> {
   const hash = createHash("sha256");
-  for await (const piece of createReadStream(path, { highWaterMark: pieceBytes })) hash.update(piece);
+  for await (const piece of createReadStream(path, { highWaterMark: PIECE_BYTES })) hash.update(piece);
   return hash.digest("hex");
 }
 

@@ -28,6 +28,11 @@ export interface AtomicImportWriter {
   discard(finalPath: string): boolean;
   /** Puts everything in place and runs the database write in one transaction; any failure undoes it all. */
   commit(databaseWrite: () => void): void;
+  /**
+   * The same as a part of the caller's transaction, which goes on after a failure. Answers what the caller has to call
+   * with the end of that transaction: were its rows not stored, the files go too.
+   */
+  commitWithin(databaseWrite: () => void): (isStored: boolean) => void;
   abort(): void;
 }
 
@@ -56,6 +61,7 @@ export function createAtomicImportWriter({
     stageDirectory,
     discard,
     commit,
+    commitWithin,
     abort,
   };
 
@@ -91,6 +97,10 @@ export function createAtomicImportWriter({
   }
 
   function commit(databaseWrite: () => void) {
+    commitWithin(databaseWrite)(true);
+  }
+
+  function commitWithin(databaseWrite: () => void) {
     requireStaging();
     if (typeof databaseWrite !== "function") throw new Error("Atomic import database write callback is required.");
     try {
@@ -104,7 +114,12 @@ export function createAtomicImportWriter({
       throw error;
     }
     state = "committed";
-    for (const { backupPath } of entries.values()) remove(backupPath);
+    return end;
+  }
+
+  function end(isStored: boolean) {
+    if (!isStored) rollBack();
+    else for (const { backupPath, hasReplaced } of entries.values()) if (hasReplaced) remove(backupPath);
   }
 
   function abort() {
@@ -185,7 +200,8 @@ function moveBack(backupPath: string, finalPath: string): boolean {
 /** What can't be removed stays as a hidden file: no reason to fail an import. */
 function remove(path: string): void {
   try {
-    rmSync(path, { recursive: true, force: true });
+    // Mostly there is nothing, and to find that out is what takes `rmSync` longest.
+    if (lstatSync(path, { throwIfNoEntry: false })) rmSync(path, { recursive: true, force: true });
   } catch {}
 }
 

@@ -8,13 +8,13 @@ export interface CatalogRecord {
   files: string;
   folder: string | null;
   storageMode: string | null;
-  /** Only for assets that a preview has planned to create. */
+  /** Only for assets that are planned and not in the library yet. */
   previewSourcePath: string | null;
   previewFileCount: number | null;
   previewIsZip: boolean;
 }
 
-/** A row of `models`, or what a preview knows of an asset to come. */
+/** A row of `models`, or what is known of an asset to come. */
 export type CatalogRow = { [Key in keyof CatalogRecord]?: CatalogRecord[Key] | null };
 
 export interface ImportCatalog {
@@ -70,6 +70,13 @@ export function addLocalImportCatalogRecord(catalog: ImportCatalog, row: Catalog
   addToIndex(catalog.byName, canonicalAssetName(record.name), record);
   addToIndex(catalog.bySourceHash, record.sourceHash, record);
   return record;
+}
+
+/** For an asset that was planned and never came. */
+export function removeLocalImportCatalogRecord(catalog: ImportCatalog, record: CatalogRecord): void {
+  removeFromIndex(catalog.byFingerprint, record.fileHash, record);
+  removeFromIndex(catalog.byName, canonicalAssetName(record.name), record);
+  removeFromIndex(catalog.bySourceHash, record.sourceHash, record);
 }
 
 /** The key under which names count as the same: "Dragon_Head (2)" and "dragon head" share one. */
@@ -128,6 +135,11 @@ function addToIndex(index: Map<string, CatalogRecord[]>, key: string | null, rec
   const records = index.get(key);
   if (records) records.push(record);
   else index.set(key, [record]);
+}
+
+function removeFromIndex(index: Map<string, CatalogRecord[]>, key: string | null, record: CatalogRecord): void {
+  const records = (key && index.get(key)) || [];
+  if (records.includes(record)) records.splice(records.indexOf(record), 1);
 }
 
 function find(index: Map<string, CatalogRecord[]> | undefined, key: string | null | undefined): CatalogRecord[] {

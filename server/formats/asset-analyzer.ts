@@ -1,5 +1,6 @@
 import type { Worker } from "node:worker_threads";
 import type { Database } from "better-sqlite3";
+import { prepared } from "../db/prepared.ts";
 import { startWorker } from "../files/built.ts";
 import type { AnalysisMessage } from "./analysis-worker.ts";
 import type { AnalysisRequest } from "./file-analysis.ts";
@@ -39,8 +40,10 @@ export async function analyzeAndStore(file: StoredAnalysis): Promise<Properties 
   if (!db || !modelId) return result;
   try {
     if (!isMainFile()) return result;
-    storeProperties(db, modelId, result, file.mimeType);
-    if (file.assetType === "3d_model" && result?.dimensions) storeMeasures(db, modelId, measuresOf(result));
+    db.transaction(() => {
+      storeProperties(db, modelId, result, file.mimeType);
+      if (file.assetType === "3d_model" && result?.dimensions) storeMeasures(db, modelId, measuresOf(result));
+    }).immediate();
   } catch {
     // The result still tells the caller how the analysis ended; the next analysis writes the row again.
   }
@@ -49,12 +52,15 @@ export async function analyzeAndStore(file: StoredAnalysis): Promise<Properties 
 
 /** The properties of a product are its own record, which no analysis of one of its files may replace. */
 function storeProperties(db: Database, modelId: string, result: Properties | null, mimeType?: string): void {
-  db.prepare(`
-    UPDATE models
-    SET properties_json = iif(assetType = 'product' OR source = 'productpack', properties_json, ?),
-      mime_type = ?, version = version + 1
-    WHERE id = ?
-  `).run(JSON.stringify(result), mimeType || null, modelId);
+  prepared(
+    db,
+    `
+      UPDATE models
+      SET properties_json = iif(assetType = 'product' OR source = 'productpack', properties_json, ?),
+        mime_type = ?, version = version + 1
+      WHERE id = ?
+    `,
+  ).run(JSON.stringify(result), mimeType || null, modelId);
 }
 
 /** The measures of a mesh as the asset's row keeps them. */
@@ -66,11 +72,14 @@ export interface Measures {
 }
 
 export function storeMeasures(db: Database, modelId: string, { dimensions, volumeCm3, health, triangles }: Measures) {
-  db.prepare(`
-    UPDATE models
-    SET dimensions = ?, volumeCm3 = ?, health = ?, triangles = ?
-    WHERE id = ?
-  `).run(JSON.stringify(dimensions), volumeCm3, JSON.stringify(health), triangles, modelId);
+  prepared(
+    db,
+    `
+      UPDATE models
+      SET dimensions = ?, volumeCm3 = ?, health = ?, triangles = ?
+      WHERE id = ?
+    `,
+  ).run(JSON.stringify(dimensions), volumeCm3, JSON.stringify(health), triangles, modelId);
 }
 
 function measuresOf({ dimensions, volumeCm3 = null, health = "ok", issues = [], triangles = null }: Properties) {

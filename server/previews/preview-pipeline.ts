@@ -3,6 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
+import { prepared } from "../db/prepared.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
 import { findCoverInThread } from "./cover-thread.ts";
@@ -126,11 +127,11 @@ function isWebp(picture: Uint8Array): boolean {
 
 /** Undefined for an asset that is gone. */
 function findCover(db: Database, modelId: string): string | null | undefined {
-  return db.prepare<[string], string | null>("SELECT cover FROM models WHERE id = ?").pluck().get(modelId);
+  return prepared<[string], string | null>(db, "SELECT cover FROM models WHERE id = ?").pluck().get(modelId);
 }
 
 function setCover(db: Database, modelId: string, coverFile: string): void {
-  db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(coverFile, modelId);
+  prepared(db, "UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(coverFile, modelId);
 }
 
 const clipsInTurn = oneAtATime();

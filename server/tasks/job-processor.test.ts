@@ -1,12 +1,17 @@
 import { symlinkSync } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { addJobRow, readJobRow } from "../../testing/jobs.ts";
 import { openTestLibrary } from "../../testing/library.ts";
 import type { JobRow } from "./batch-task.ts";
-import { type JobProcessorOptions, selectEligiblePendingJob, startJobProcessor } from "./job-processor.ts";
+import {
+  type JobProcessorOptions,
+  postponeOwnJobs,
+  selectEligiblePendingJob,
+  startJobProcessor,
+} from "./job-processor.ts";
 
 let db: Database;
 /** How the analyses of the assets stand. */
@@ -174,6 +179,21 @@ test("a normal end of the program doesn't count against the job under way", asyn
   finishAnalysis();
   await vi.waitFor(() => expect(readJob(job).status).toBe("done"));
   await nextTurn();
+});
+
+test("jobs wait while they are postponed, and then they are done", async () => {
+  const now = vi.spyOn(performance, "now").mockReturnValue(1_000);
+  onTestFinished(() => now.mockRestore());
+  const job = addJob({});
+  const processor = startJobProcessor(services);
+  postponeOwnJobs(db);
+  vi.advanceTimersByTime(2_000);
+  expect(readJob(job).status).toBe("pending");
+  now.mockReturnValue(3_000);
+  vi.advanceTimersByTime(2_000);
+  expect(readJob(job).status).toBe("error");
+  for (let turn = 0; turn < 2; turn++) await nextTurn(); // it looks for another job before it rests
+  processor.stop();
 });
 
 test("a second start in the same process changes nothing, and its stop neither", async () => {

@@ -1,5 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
+import { prepared } from "../db/prepared.ts";
+import { withRareCheckpoints } from "../db/rare-checkpoints.ts";
 import type { JobRow } from "./batch-task.ts";
 import { recoverInterruptedJobs, releaseRunningJobs } from "./interrupted-jobs.ts";
 import { type JobServices, OWN_JOB_TYPES, runJob } from "./job-runs.ts";
@@ -15,6 +17,15 @@ const POLL_MS = 2_000;
 /** One loop and one job at a time in the process, however many servers run in it. */
 let timer: NodeJS.Timeout | null = null;
 let isBusy = false;
+
+/** For each library, until when its jobs wait. */
+const postponedUntil = new WeakMap<Database, number>();
+const POSTPONED_MS = 1_000;
+
+/** The user waits for something that needs the machine: no further job of the library begins for a moment. */
+export function postponeOwnJobs(db: Database): void {
+  postponedUntil.set(db, performance.now() + POSTPONED_MS);
+}
 
 /** Runs the queued jobs that the server does itself: analyses of files, and distillations of the assistant's memory. */
 export function startJobProcessor({ isPluginReleaseAllowed = () => false, ...services }: JobProcessorOptions) {
@@ -38,16 +49,24 @@ export function startJobProcessor({ isPluginReleaseAllowed = () => false, ...ser
     }
   }
 
+  function takeNext(): JobRow | null {
+    const mayBegin = timer === ownTimer && performance.now() >= (postponedUntil.get(services.db) ?? 0);
+    return mayBegin ? selectEligiblePendingJob(services.db, isPluginReleaseAllowed) : null;
+  }
+
+  async function runFrom(first: JobRow): Promise<void> {
+    for (let job: JobRow | null = first; job; job = takeNext()) {
+      await runJob(services, job);
+      await nextTurn(); // many jobs that end at once would keep requests waiting
+    }
+  }
+
   async function runPendingJobs(): Promise<void> {
     if (isBusy) return;
     isBusy = true;
     try {
-      while (timer === ownTimer) {
-        const job = selectEligiblePendingJob(services.db, isPluginReleaseAllowed);
-        if (!job) break;
-        await runJob(services, job);
-        await nextTurn(); // many jobs that end at once would keep requests waiting
-      }
+      const first = takeNext();
+      if (first) await withRareCheckpoints(services.db, () => runFrom(first));
     } catch (error) {
       // After the server has stopped there is nothing to write to; the next start takes care of the job.
       if (services.db.open) console.warn("[JobProcessor] tick error:", (error as Error).message);
@@ -59,10 +78,13 @@ export function startJobProcessor({ isPluginReleaseAllowed = () => false, ...ser
 
 /** The next job to run: the most urgent, and of these the oldest. */
 export function selectEligiblePendingJob(db: Database, isPluginReleaseAllowed: IsPluginReleaseAllowed): JobRow | null {
-  const pending = db.prepare<[string], JobRow>(`
-    SELECT * FROM job_queue
-    WHERE type IN (SELECT value FROM json_each(?)) AND status = 'pending'
-    ORDER BY priority DESC, id
-  `);
+  const pending = prepared<[string], JobRow>(
+    db,
+    `
+      SELECT * FROM job_queue
+      WHERE type IN (SELECT value FROM json_each(?)) AND status = 'pending'
+      ORDER BY priority DESC, id
+    `,
+  );
   return firstAllowed(pending.iterate(JSON.stringify(OWN_JOB_TYPES)), isPluginReleaseAllowed);
 }

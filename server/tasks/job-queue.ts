@@ -1,4 +1,5 @@
 import type { Database } from "better-sqlite3";
+import { prepared } from "../db/prepared.ts";
 import { type BatchTask, type JobRow, type TaskProgress, toPublicBatchTask } from "./batch-task.ts";
 
 interface NewJob {
@@ -25,17 +26,18 @@ export function addJob(
   db: Database,
   { type, modelId, priority = 0, payload, status = "pending", progress }: NewJob,
 ): number {
-  const { lastInsertRowid } = db
-    .prepare(`
+  const { lastInsertRowid } = prepared(
+    db,
+    `
       INSERT INTO job_queue (type, modelId, priority, status, payload, progress)
       VALUES (?, ?, ?, ?, ?, ?)
-    `)
-    .run(type, modelId, priority, status, JSON.stringify(payload), JSON.stringify(progress));
+    `,
+  ).run(type, modelId, priority, status, JSON.stringify(payload), JSON.stringify(progress));
   return Number(lastInsertRowid);
 }
 
 export function reportJob(db: Database, id: number, progress: TaskProgress): void {
-  db.prepare("UPDATE job_queue SET progress = ? WHERE id = ?").run(JSON.stringify(progress), id);
+  prepared(db, "UPDATE job_queue SET progress = ? WHERE id = ?").run(JSON.stringify(progress), id);
 }
 
 /** Ends a job that nobody has begun. */
@@ -52,15 +54,18 @@ export function requestJobCancel(db: Database, id: number): void {
 }
 
 export function isJobCancelRequested(db: Database, id: number): boolean {
-  return Boolean(db.prepare("SELECT cancelRequested FROM job_queue WHERE id = ?").pluck().get(id));
+  return Boolean(prepared(db, "SELECT cancelRequested FROM job_queue WHERE id = ?").pluck().get(id));
 }
 
 export function endJob(db: Database, id: number, { status, error, result, progress }: JobEnd): void {
-  db.prepare(`
-    UPDATE job_queue
-    SET status = ?, doneAt = datetime('now'), error = ?, result = coalesce(?, result), progress = ?
-    WHERE id = ?
-  `).run(status, error, JSON.stringify(result), JSON.stringify(progress), id);
+  prepared(
+    db,
+    `
+      UPDATE job_queue
+      SET status = ?, doneAt = datetime('now'), error = ?, result = coalesce(?, result), progress = ?
+      WHERE id = ?
+    `,
+  ).run(status, error, JSON.stringify(result), JSON.stringify(progress), id);
 }
 
 /** Cancels the waiting jobs of an asset. Some kinds of jobs name theirs in the payload only. */

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { EmitEvent } from "../core/event-bus.ts";
 import { tryParse } from "../db/asset-record.ts";
+import { prepared } from "../db/prepared.ts";
 import { isReallyWithin } from "../files/contained-path.ts";
 import { BATCH_TASK_CONTRACT, initialTaskProgress, type JobRow } from "./batch-task.ts";
 import { endJob, isJobCancelRequested, type JobEnd } from "./job-queue.ts";
@@ -68,15 +69,28 @@ export async function runJob(services: JobServices, job: JobRow): Promise<void> 
   }
 }
 
-function startJob({ db, emitEvent }: JobServices, { id }: JobRow): void {
+function startJob(services: JobServices, job: JobRow): void {
+  const { db, emitEvent } = services;
   const progress = initialTaskProgress();
-  db.prepare(`
-    UPDATE job_queue
-    SET status = 'running', startedAt = datetime('now'), progress = ?
-    WHERE id = ?
-  `).run(JSON.stringify(progress), id);
-  const payload = { jobId: id, status: "running", progress, taskContract: BATCH_TASK_CONTRACT };
-  emitEvent?.("job.progress", ...ACTOR, payload);
+  const start = prepared(
+    db,
+    `
+      UPDATE job_queue
+      SET status = 'running', startedAt = datetime('now'), progress = ?
+      WHERE id = ?
+    `,
+  );
+  together(db, () => {
+    start.run(JSON.stringify(progress), job.id);
+    const payload = { jobId: job.id, status: "running", progress, taskContract: BATCH_TASK_CONTRACT };
+    emitEvent?.("job.progress", ...ACTOR, payload);
+    showAnalysis(services, job, "processing");
+  });
+}
+
+/** There may be thousands of jobs, each over in a moment: its rows by themselves would take longer. */
+function together(db: Database, write: () => void): void {
+  db.transaction(write).immediate();
 }
 
 async function runAnalysis(services: JobServices, job: JobRow): Promise<void> {
@@ -88,14 +102,15 @@ async function runAnalysis(services: JobServices, job: JobRow): Promise<void> {
     showAnalysis(services, job, "error");
     return;
   }
-  showAnalysis(services, job, "processing");
   const result = await analyzeFile({ filePath, mimeType, assetType, modelId });
   const error = result?.error ? String(result.error) : null;
   const status = isJobCancelRequested(db, job.id) ? "cancelled" : error ? "error" : "done";
-  finishJob(services, job, { status, error, result });
-  // What was found out stands in the asset's row, also when nobody wanted it any more.
-  showAnalysis(services, job, error ? "error" : "done");
-  if (modelId && !error) emitEvent?.("asset.analyzed", ...ACTOR, { modelId, assetType, format: result?.format });
+  together(db, () => {
+    finishJob(services, job, { status, error, result });
+    // What was found out stands in the asset's row, also when nobody wanted it any more.
+    showAnalysis(services, job, error ? "error" : "done");
+    if (modelId && !error) emitEvent?.("asset.analyzed", ...ACTOR, { modelId, assetType, format: result?.format });
+  });
 }
 
 /** Whoever adds a job can read its result: nobody but the user learns that way what else lies on the disk. */

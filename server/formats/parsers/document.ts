@@ -57,7 +57,7 @@ function isBlank(code: number): boolean {
 /** The text of a file of any size, a piece at a time; a character may not be split between two pieces. */
 function* readText(filePath: string): Generator<string> {
   const decoder = new TextDecoder();
-  const piece = Buffer.alloc(PIECE_BYTES);
+  const piece = Buffer.alloc(Math.min(PIECE_BYTES, statSync(filePath).size + 1)); // most texts are short
   const file = openSync(filePath, "r");
   try {
     for (let length = readSync(file, piece); length > 0; length = readSync(file, piece)) {

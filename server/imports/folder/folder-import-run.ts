@@ -1,13 +1,14 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import type { PreviewRequest } from "../../assets/asset-pipeline.ts";
+import { createSidecarThread } from "../../assets/sidecar-thread.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
-import { createFileCopier } from "../../files/file-copy.ts";
+import { createFileThread } from "../../files/ordered-copies.ts";
+import { postponeOwnJobs } from "../../tasks/job-processor.ts";
 import { endJob, isJobCancelRequested, reportJob } from "../../tasks/job-queue.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
-import { failureReason } from "../private-text.ts";
 import { type RootCollection, removeUnusedCollection } from "./folder-collection.ts";
-import type { FolderUnitResult } from "./folder-import-adapter.ts";
 import { createFolderImportEvents } from "./folder-import-events.ts";
 import {
   type FolderClaim,
@@ -17,9 +18,17 @@ import {
 } from "./folder-import-jobs.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import { type FolderOutcomes, summarizeFailedImport, summarizeFolderImport } from "./folder-import-summary.ts";
-import { type FolderLibrary, importFolderUnit, type UnitImportContext } from "./folder-unit-import.ts";
-import type { FolderUnit } from "./folder-units.ts";
+import {
+  type FolderLibrary,
+  failedUnit,
+  type PreparedUnit,
+  prepareFolderUnit,
+  type UnitImportContext,
+} from "./folder-unit-import.ts";
+import { createPlanKeeper } from "./planned-assets.ts";
 import type { ReportedRun } from "./reported-run.ts";
+import { createUnitBatch, type UnitBatch } from "./unit-batch.ts";
+import { type DecidedUnit, decideGroup, MAX_GROUP_UNITS } from "./unit-group.ts";
 
 export interface FolderImportServices extends FolderLibrary {
   importRunStore: ImportRunStore;
@@ -42,7 +51,7 @@ interface FolderImport extends FolderOutcomes {
 const CANCELLED = "IMPORT_CANCELLED";
 const cancelledByUser = () => Object.assign(new Error("Import cancelled"), { code: CANCELLED });
 
-/** Imports one unit after the other, and tells everybody how that went. Never fails itself. */
+/** Imports the units in their order, and tells everybody how that went. Never fails itself. */
 export async function runFolderImport(services: FolderImportServices, folderImport: FolderImport): Promise<void> {
   const { db, auditLog, emitEvent } = services;
   const { taskId, job, request, units, results, collection, run, claim, cancellation } = folderImport;
@@ -58,22 +67,40 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
 
   /** Covers would compete with the import for the disk. Those that the end of the process prevents, its next start makes. */
   function makeCovers(): void {
-    for (const request of waitingCovers) services.schedulePreview(request);
+    if (!db.open) return; // the server has stopped meanwhile
+    void withRareCheckpoints(db, async () => {
+      await Promise.all(waitingCovers.map(services.schedulePreview));
+    });
   }
 
   async function importUnits(): Promise<void> {
     const catalog = await readLibraryCatalog(db);
-    const copyFileIndependent = createFileCopier();
-    const collectionId = collection.id;
     const library = { ...services, schedulePreview: (cover: PreviewRequest) => waitingCovers.push(cover) };
-    const context = { library, request, catalog, collectionId, passCheckPoint, copyFileIndependent };
-    for (const unit of units) {
-      const result = isCancelled() ? null : await importUnit(context, unit);
-      if (!result) return;
-      results.push(result);
-      reportProgress(unit, result);
+    const collectionId = collection.id;
+    const inspectInTurn = oneAtATime();
+    const thread = createFileThread(passCheckPoint);
+    const { waitWhilePaused } = run;
+    const steps = { library, request, catalog, waitWhilePaused, ...thread };
+    const context = { library, request, collectionId, passCheckPoint, inspectInTurn, ...thread };
+    const writeSidecars = createSidecarThread(services);
+    const sidecars: Promise<void>[] = [];
+    const keepUp = createPlanKeeper(catalog);
+    const left = [...units];
+    const batch = createUnitBatch(db, (ended) => {
+      const settled = ended.filter(keepUp); // the others are looked at anew
+      left.unshift(...ended.filter((unit) => !settled.includes(unit)).map(({ unit }) => unit));
+      tellOf(settled);
+      sidecars.push(writeSidecars(settled.flatMap(({ asset }) => asset?.id ?? [])));
+    });
+    let groupSize = 1; // the user soon sees the first asset
+    while (left.length > 0 && !isCancelled()) {
+      const group = await decideGroup(steps, left.slice(0, groupSize));
+      left.splice(0, group.length);
+      await importGroup(context, group, batch);
+      groupSize = Math.min(2 * groupSize, MAX_GROUP_UNITS);
       await nextTurn();
     }
+    await Promise.all(sidecars);
   }
 
   async function passCheckPoint(): Promise<void> {
@@ -85,15 +112,27 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     return cancellation.aborted || run.isCancelRequested() || isJobCancelRequested(db, taskId);
   }
 
-  function reportProgress({ name }: FolderUnit, result: FolderUnitResult): void {
+  /** All at once: each row by itself would wait for the disk. What can't be written doesn't stop the import. */
+  function tellOf(settled: readonly PreparedUnit[]): void {
+    postponeOwnJobs(db); // the analyses of new assets would compete with the import, as their covers would
+    let isTold = false;
+    attempt(db.transaction(tell).immediate);
+    if (!isTold) tell();
+
+    function tell(): void {
+      isTold = true;
+      for (const unit of settled) tellOfOne(unit);
+      attempt(() => reportJob(db, taskId, job.progress));
+    }
+  }
+
+  function tellOfOne({ unit, result, asset }: PreparedUnit): void {
+    asset?.announce();
+    results.push(result);
     job.progress = folderImportProgress(results.length, units.length);
     job.done = job.progress.done;
-    const writeProgress = db.transaction(() => {
-      run.report(result, results.length);
-      reportJob(db, taskId, job.progress);
-    });
-    attempt(writeProgress.immediate);
-    events.reportProgress(name, job.progress);
+    attempt(() => run.report(result, results.length));
+    events.reportProgress(unit.name, job.progress);
   }
 
   function finish(): void {
@@ -129,14 +168,25 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 }
 
+/** Brings in units side by side. When the import is cancelled, those behind the first that isn't ready stay out. */
+async function importGroup(context: UnitImportContext, group: readonly DecidedUnit[], batch: UnitBatch): Promise<void> {
+  const underway = group.map((unit) => prepareUnit(context, unit));
+  let isCancelled = false;
+  for (const preparing of underway) {
+    const unit = await preparing;
+    isCancelled ||= unit === null;
+    if (isCancelled) unit?.asset?.close();
+    else batch.add(unit!);
+  }
+  batch.store();
+}
+
 /** Null when the import was cancelled in the middle of the unit. */
-async function importUnit(context: UnitImportContext, unit: FolderUnit): Promise<FolderUnitResult | null> {
+async function prepareUnit(context: UnitImportContext, decided: DecidedUnit): Promise<PreparedUnit | null> {
   try {
-    return await importFolderUnit(context, unit);
+    return await prepareFolderUnit(context, decided);
   } catch (error) {
-    const failure = error as NodeJS.ErrnoException;
-    if (failure.code === CANCELLED) return null;
-    return { itemId: unit.itemId, status: "failed", failed: true, name: unit.name, error: failureReason(failure) };
+    return (error as NodeJS.ErrnoException).code === CANCELLED ? null : failedUnit(decided, error as Error);
   }
 }
 

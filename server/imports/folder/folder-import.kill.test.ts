@@ -10,11 +10,12 @@ import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { killAtRandomMoments } from "../../../testing/kill-harness.ts";
 
 const PROJECTS = 60;
-const CONTENT = "bytes ".repeat(20_000);
+const LOOSE_FILES = 400;
+const CONTENT = "bytes ".repeat(2_000);
 
 /** Starts the server, tells what is left of earlier imports, and imports the folder. */
 const START_AND_IMPORT = `
-  import { readdirSync } from "node:fs";
+  import { existsSync, readdirSync } from "node:fs";
   import Database from "better-sqlite3";
 
   console.log = () => {}; // the first output is to say that the work begins
@@ -27,7 +28,8 @@ const START_AND_IMPORT = `
     runs: list("SELECT status FROM import_runs ORDER BY rowid"),
     tasks: list("SELECT status FROM job_queue WHERE type = 'asset_import' ORDER BY id"),
     assets: list("SELECT folder FROM models ORDER BY folder"),
-    folders: readdirSync(dataDir + "/downloads").filter((name) => !name.startsWith(".")).sort(),
+    folders: readdirSync(dataDir + "/downloads").filter((name) => name !== ".unfinished").sort(),
+    notes: existsSync(dataDir + "/downloads/.unfinished") ? readdirSync(dataDir + "/downloads/.unfinished") : [],
   }));
 
   const headers = { "Content-Type": "application/json" };
@@ -44,14 +46,16 @@ test("a killed import leaves whole assets only, and importing again brings the r
   for (let project = 1; project <= PROJECTS; project++) {
     for (const file of ["a", "b", "c"]) putFile(join(source, `Project ${project}`, `${file}.txt`), project + CONTENT);
   }
+  for (let file = 1; file <= LOOSE_FILES; file++) putFile(join(source, `File ${file}.txt`), `File ${file}${CONTENT}`);
   const args = [dataDir, source, String(await findFreePort())];
   await killAtRandomMoments({
     script: START_AND_IMPORT,
     args,
     longestMs: 600,
     check({ output }) {
-      const { runs, tasks, assets, folders } = JSON.parse(output);
+      const { runs, tasks, assets, folders, notes } = JSON.parse(output);
       expect(folders).toEqual(assets);
+      expect(notes).toEqual([]);
       expect(runs).not.toContain("running");
       expect(tasks).not.toContain("running");
     },
@@ -61,12 +65,13 @@ test("a killed import leaves whole assets only, and importing again brings the r
   const db = new Database(join(dataDir, "plivora.db"));
   const assets = db.prepare<[], { name: string; folder: string }>("SELECT name, folder FROM models").all();
   db.close();
-  expect(new Set(assets.map(({ name }) => name)).size).toBe(PROJECTS);
-  expect(assets).toHaveLength(PROJECTS);
+  expect(new Set(assets.map(({ name }) => name)).size).toBe(PROJECTS + LOOSE_FILES);
+  expect(assets).toHaveLength(PROJECTS + LOOSE_FILES);
   for (const { name, folder } of assets) {
     const files = readdirSync(join(dataDir, "downloads", folder));
     const contents = files.map((file) => readFileSync(join(dataDir, "downloads", folder, file), "utf8"));
-    expect(contents).toEqual(Array(3).fill(name.replace("Project ", "") + CONTENT));
+    const isProject = name.startsWith("Project ");
+    expect(contents).toEqual(isProject ? Array(3).fill(name.replace("Project ", "") + CONTENT) : [name + CONTENT]);
   }
 }, 60_000);
 

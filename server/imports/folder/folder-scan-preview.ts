@@ -4,7 +4,8 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { ImportPlan } from "../../../common/import-contracts.ts";
 import { measureFreeSpace } from "../../files/free-space.ts";
-import { addLocalImportCatalogRecord, type ImportCatalog } from "../../files/import-dedup-policy.ts";
+import type { ImportCatalog } from "../../files/import-dedup-policy.ts";
+import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { createImportPreflight, type ImportPreflight } from "../import-preflight.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
 import { findRootCollection, folderCollectionName } from "./folder-collection.ts";
@@ -13,6 +14,7 @@ import type { FolderImportRequest } from "./folder-import-request.ts";
 import { extensionOf, type FolderGroups, type GroupingStrategy } from "./folder-inventory.ts";
 import { type IgnoredUnit, scanImportFolder, surveyFolder } from "./folder-survey.ts";
 import { countImportUnits, type FolderUnit } from "./folder-units.ts";
+import { addPlannedAsset } from "./planned-assets.ts";
 import { analyzeProjectPackage, type PackageAnalysis } from "./project-package-semantics.ts";
 import { decideFolderUnit, type FolderUnitDecision } from "./unit-decision.ts";
 
@@ -122,9 +124,10 @@ async function previewUnit(
   position: number,
 ): Promise<PreviewEntry> {
   const packageAnalysis = await analyzeProjectPackage(unit);
-  const decided = await decideFolderUnit({ dirs: DIRS, catalog }, request, unit);
+  const fingerprint = await fingerprintLocalFile(unit.filePaths[0]!);
+  const decided = await decideFolderUnit({ dirs: DIRS, catalog }, request, unit, fingerprint);
   // The import will create this asset and compare the next units with it, whatever its package looks like.
-  if (decided.decision === "create") addPlannedAsset(catalog, unit, decided, position);
+  if (decided.decision === "create") addPlannedAsset(catalog, `preview-${position}`, unit, decided);
   const { decision, reason, originalDecision, originalReason } = reviewPackage(decided, packageAnalysis);
   const path = unit.filePaths[0]!;
   return {
@@ -144,23 +147,6 @@ async function previewUnit(
     existingName: decided.existing?.name ?? null,
     packageAnalysis,
   };
-}
-
-function addPlannedAsset(
-  catalog: ImportCatalog,
-  { name, filePaths, fileCount, sourceKind }: FolderUnit,
-  { fingerprint, sourceHash }: FolderUnitDecision,
-  position: number,
-): void {
-  addLocalImportCatalogRecord(catalog, {
-    id: `preview-${position}`,
-    name,
-    fileHash: fingerprint,
-    sourceHash,
-    previewSourcePath: filePaths[0],
-    previewFileCount: fileCount,
-    previewIsZip: sourceKind === "archive",
-  });
 }
 
 /** Points the user to a new asset that seems to be incomplete. It can be imported all the same. */

@@ -1,26 +1,27 @@
-import { randomUUID } from "node:crypto";
 import { basename, parse } from "node:path";
 import type { Database } from "better-sqlite3";
-import type { AssetType } from "../../../common/asset-types.ts";
 import { IMPORT_PLAN_CONTRACT } from "../../../common/import-contracts.ts";
 import { type AssetChange, type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
 import { addAnalysisJob, type SchedulePreview } from "../../assets/asset-pipeline.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
 import { leadingType } from "../../assets/types/leading-type.ts";
-import { storeNewAsset } from "../../assets/unfinished-assets.ts";
+import type { StagedAsset } from "../../assets/unfinished-assets.ts";
+import { openNotedWriter } from "../../assets/unfinished-notes.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
-import { addLocalImportCatalogRecord, type ImportCatalog } from "../../files/import-dedup-policy.ts";
+import type { CatalogRecord } from "../../files/import-dedup-policy.ts";
+import { failureReason } from "../private-text.ts";
 import type { FolderUnitResult } from "./folder-import-adapter.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import { type CopySteps, copyUnitFiles } from "./unit-copy.ts";
-import { decideFolderUnit, type FolderUnitDecision } from "./unit-decision.ts";
-import type { UnitFileEntry, UnitFiles } from "./unit-files.ts";
+import type { FolderUnitDecision } from "./unit-decision.ts";
+import type { PassCheckPoint, UnitFiles } from "./unit-files.ts";
+import type { DecidedUnit } from "./unit-group.ts";
 import { indexUnitFiles } from "./unit-in-place.ts";
 
 export interface FolderLibrary extends ChangeServices, Pick<AssetServices, "insertAsset"> {
   db: Database;
-  DIRS: { downloads: string; covers: string };
+  DIRS: { downloads: string; covers: string; metadata: string };
   generateModelCode: GenerateModelCode;
   schedulePreview: SchedulePreview;
 }
@@ -29,77 +30,126 @@ export interface FolderLibrary extends ChangeServices, Pick<AssetServices, "inse
 export interface UnitImportContext extends CopySteps {
   library: FolderLibrary;
   request: FolderImportRequest;
-  /** Gets every new asset, so that the next units are compared with it. */
-  catalog: ImportCatalog;
   /** The collection that new assets join. */
   collectionId: string | null;
+  /** Comes before each file of a unit that stays where it is. */
+  passCheckPoint: PassCheckPoint;
+}
+
+/** A unit of which it is clear what becomes of it. */
+export interface PreparedUnit extends DecidedUnit {
+  result: FolderUnitResult;
+  /** Missing where the unit makes none, or has failed to. */
+  asset?: UnitAsset;
+}
+
+/** A new asset that isn't in the library yet. */
+export interface UnitAsset extends StagedAsset {
+  id: string;
+  /** Where it is found, once it is in the library. */
+  stored: Pick<CatalogRecord, "files" | "folder" | "storageMode">;
+  /** Tells everybody but the sidecar, once it is in the library: nothing that fails there may make its import fail. */
+  announce(): void;
 }
 
 const MAX_FOLDER_NAME_LENGTH = 30;
 
-/** Makes an asset of a unit, unless the library seems to have it. A failure leaves nothing of the unit behind. */
-export async function importFolderUnit(context: UnitImportContext, unit: FolderUnit): Promise<FolderUnitResult> {
-  const { library, request, catalog, passCheckPoint } = context;
+/** Copies the files of a unit that becomes an asset. A failure leaves nothing of the unit behind. */
+export async function prepareFolderUnit(context: UnitImportContext, decidedUnit: DecidedUnit): Promise<PreparedUnit> {
+  const { unit, decided, planned } = decidedUnit;
+  const { library, request, passCheckPoint } = context;
   await passCheckPoint();
-  const decided = await decideFolderUnit({ dirs: library.DIRS, catalog }, request, unit);
-  await passCheckPoint(); // comparing large files takes its time
-  if (decided.decision !== "create") return describeKeptOut(unit, decided);
-  const id = randomUUID();
-  const files = request.storageMode === "index" ? await addInPlace() : await addCopy();
-  announceAsset(context, id, unit, decided, files);
-  const { itemId, name, fileCount } = unit;
-  return { itemId, status: "imported", id, name, files: fileCount };
-
-  async function addInPlace(): Promise<UnitFiles> {
-    const found = await indexUnitFiles(unit, passCheckPoint);
+  if (!planned) return { ...decidedUnit, result: describeKeptOut(unit, decided) };
+  const { id } = planned;
+  const { writer, close } = openNotedWriter(library, { assetId: id, operationId: id });
+  try {
+    const files = await (request.storageMode === "index" ? indexUnitFiles(unit, passCheckPoint) : copyFiles());
     await passCheckPoint();
-    library.db.transaction(() => addRows(found)).immediate();
-    return found;
+    const { itemId, name, fileCount } = unit;
+    return {
+      ...decidedUnit,
+      result: { itemId, status: "imported", id, name, files: fileCount },
+      asset: { writer, close, ...describeAsset(context, id, unit, decided, files) },
+    };
+  } catch (error) {
+    close();
+    throw error;
   }
 
-  function addCopy(): Promise<UnitFiles> {
-    const folder = managedFolderName(id, unit);
-    return storeNewAsset(library, id, async (writer) => {
-      const copied = await copyUnitFiles({ id, folder, writer, dirs: library.DIRS }, unit, context);
-      await passCheckPoint();
-      writer.commit(() => addRows(copied));
-      return copied;
-    });
+  function copyFiles(): Promise<UnitFiles> {
+    return copyUnitFiles({ id, folder: managedFolderName(id, unit), writer, dirs: library.DIRS }, unit, context);
   }
+}
 
-  function addRows({ mainPath: filePath, isTooLargeToPreview, ...found }: UnitFiles): void {
+export function failedUnit({ unit, decided, planned }: DecidedUnit, error: Error): PreparedUnit {
+  const { itemId, name } = unit;
+  return {
+    unit,
+    decided,
+    planned,
+    result: { itemId, status: "failed", failed: true, name, error: failureReason(error) },
+  };
+}
+
+function describeAsset(
+  { library, request: { storageMode }, collectionId }: UnitImportContext,
+  id: string,
+  { name, fileCount, platformId }: FolderUnit,
+  { fingerprint: fileHash, sourceHash }: FolderUnitDecision,
+  { folder, entries, mainPath, isTooLargeToPreview, cover, tags, notes }: UnitFiles,
+): Omit<UnitAsset, "writer" | "close"> {
+  const { db, DIRS, emitEvent } = library;
+  const assetType = leadingType(entries.map(({ type }) => type));
+  const stored = { files: JSON.stringify(entries), folder, storageMode };
+  return { id, stored, addRows, announce };
+
+  function addRows(): void {
     library.insertAsset(
       {
         id,
         code: library.generateModelCode(),
-        name: unit.name,
+        name,
         source: "local",
-        modelId: unit.platformId,
-        folder: found.folder,
-        cover: found.cover,
-        files: found.entries,
-        tags: [...new Set(found.tags)],
-        notes: found.notes,
-        fileHash: decided.fingerprint,
-        sourceHash: decided.sourceHash,
-        storageMode: request.storageMode,
-        collectionId: context.collectionId,
-        assetType: assetTypeOf(found.entries),
+        modelId: platformId,
+        folder,
+        cover,
+        files: entries,
+        tags: [...new Set(tags)],
+        notes,
+        fileHash,
+        sourceHash,
+        storageMode,
+        collectionId,
+        assetType,
         preview_status: isTooLargeToPreview ? "skipped_large" : "pending",
       },
       "folder-import",
     );
-    addAnalysisJob({ db: library.db, modelId: id, filePath, filename: basename(filePath) });
+    addAnalysisJob({ db, modelId: id, filePath: mainPath, filename: basename(mainPath) });
+  }
+
+  function announce(): void {
+    const change: AssetChange = {
+      id,
+      audit: "CREATE",
+      after: { name, assetType, source: "folder-scan", files: fileCount },
+      event: {
+        type: "model.created",
+        payload: { id, name, source: "local", importedFiles: fileCount, importContract: IMPORT_PLAN_CONTRACT },
+      },
+    };
+    try {
+      recordAssetChange(library, change);
+    } catch (error) {
+      console.warn("[Import] The new asset could not be announced:", (error as Error).message);
+    }
+    if (!isTooLargeToPreview) library.schedulePreview({ db, DIRS, modelId: id, filePath: mainPath, emitEvent });
   }
 }
 
 function managedFolderName(id: string, { projectName, filePaths }: FolderUnit): string {
   const name = (projectName ?? parse(filePaths[0]!).name).replace(/[^A-Za-z0-9]/g, "_");
   return `local_${id.slice(0, 8)}_${name.slice(0, MAX_FOLDER_NAME_LENGTH)}`;
-}
-
-function assetTypeOf(entries: readonly UnitFileEntry[]): AssetType {
-  return leadingType(entries.map(({ type }) => type));
 }
 
 /** The outcome of a unit that the library has, or that the user has to decide about. */
@@ -111,35 +161,4 @@ function describeKeptOut({ itemId, name }: FolderUnit, decided: FolderUnitDecisi
   }
   const proven = existing && !userDecision && { dupeOfId: existing.id, dupeOfName: existing.name };
   return { itemId, status: "reused", reused: true, skipped: true, name, ...known, ...proven, reason, decisionKey };
-}
-
-/** The asset is in the library now: nothing that fails here may make its import fail. */
-function announceAsset(
-  { library, request, catalog }: UnitImportContext,
-  id: string,
-  { name, fileCount }: FolderUnit,
-  { fingerprint, sourceHash }: FolderUnitDecision,
-  { folder, entries, mainPath, isTooLargeToPreview }: UnitFiles,
-): void {
-  const { db, DIRS, emitEvent, schedulePreview } = library;
-  const change: AssetChange = {
-    id,
-    sidecarsOf: [id],
-    audit: "CREATE",
-    after: { name, assetType: assetTypeOf(entries), source: "folder-scan", files: fileCount },
-    event: {
-      type: "model.created",
-      payload: { id, name, source: "local", importedFiles: fileCount, importContract: IMPORT_PLAN_CONTRACT },
-    },
-  };
-  try {
-    // Together: each row by itself would wait for the disk, and there may be thousands of units.
-    db.transaction(() => recordAssetChange(library, change)).immediate();
-  } catch (error) {
-    console.warn("[Import] The new asset could not be announced:", (error as Error).message);
-  }
-  if (!isTooLargeToPreview) schedulePreview({ db, DIRS, modelId: id, filePath: mainPath, emitEvent });
-  const { storageMode } = request;
-  const files = JSON.stringify(entries);
-  addLocalImportCatalogRecord(catalog, { id, name, fileHash: fingerprint, sourceHash, files, folder, storageMode });
 }

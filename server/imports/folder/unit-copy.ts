@@ -2,8 +2,9 @@ import { rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { extToType } from "../../../common/asset-types.ts";
 import { mainEntry } from "../../../common/main-file.ts";
-import type { CopyFileIndependent } from "../../files/file-copy.ts";
+import type { oneAtATime } from "../../../common/one-at-a-time.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
+import type { FileThread } from "../../files/ordered-copies.ts";
 import { failureReason } from "../private-text.ts";
 import { type ArchiveMember, archiveEntries, findArchiveCover, listArchiveMembers } from "./archive-members.ts";
 import { extract3mfThumb, MAX_INLINE_ARCHIVE_INSPECTION_BYTES } from "./cover-choice.ts";
@@ -11,7 +12,7 @@ import { type PathReservations, planManagedRelativePath } from "./folder-copy-la
 import { extensionOf } from "./folder-inventory.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import { read3mfDescription, type ThreeMfDescription } from "./threemf-description.ts";
-import { isTooLargeToPreview, type PassCheckPoint, type UnitFileEntry, type UnitFiles } from "./unit-files.ts";
+import { isTooLargeToPreview, type UnitFileEntry, type UnitFiles } from "./unit-files.ts";
 
 /** Where the files of a new asset go. */
 interface AssetPlace {
@@ -23,9 +24,9 @@ interface AssetPlace {
 }
 
 export interface CopySteps {
-  copyFileIndependent: CopyFileIndependent;
-  /** Comes before each file. */
-  passCheckPoint: PassCheckPoint;
+  copyFiles: FileThread["copyFiles"];
+  /** Several units are copied side by side, but archives need memory: only one at a time is looked into. */
+  inspectInTurn: ReturnType<typeof oneAtATime>;
 }
 
 interface Copy {
@@ -41,6 +42,8 @@ interface Findings extends ThreeMfDescription {
 /** The page looks for a cover of this name in the asset's folder, and for every other one in the covers folder. */
 const FOLDER_COVER = "cover.png";
 
+const NOTHING_FOUND = { members: null, cover: null, tags: [], notes: "" };
+
 const copyFailed = (path: string, error: unknown) =>
   new Error(`Failed to copy ${basename(path)} into the local library: ${failureReason(error as Error)}`);
 
@@ -48,46 +51,57 @@ const copyFailed = (path: string, error: unknown) =>
 export async function copyUnitFiles(place: AssetPlace, unit: FolderUnit, steps: CopySteps): Promise<UnitFiles> {
   const folderPath = join(place.dirs.downloads, place.folder);
   const staged = place.writer.stageDirectory(folderPath);
-  const copies = await copyFiles(staged, unit, steps);
+  const copies = await copyFiles(staged, unit, steps.copyFiles);
   const files = copies.map(({ entry }) => entry);
   const main = copies[files.indexOf(mainEntry(files)!)]!;
   const mainPath = join(folderPath, main.entry.localName);
-  const members =
-    extensionOf(mainPath) === "zip" ? await listArchiveMembers(main.path, main.entry.size, mainPath) : null;
   const isArchive = unit.sourceKind === "archive";
-  const { picture, tags, notes } = isArchive ? await searchArchive(members) : await searchThreeMf(copies);
+  const hasPackages = copies.some(({ path }) => ["zip", "3mf"].includes(extensionOf(path)));
+  const { members, cover, tags, notes } = hasPackages ? await steps.inspectInTurn(inspect) : NOTHING_FOUND;
   return {
     folder: place.folder,
     entries: isArchive ? archiveEntries(main.entry, members) : files,
     mainPath,
     isTooLargeToPreview: isTooLargeToPreview(main.entry, members),
-    cover: picture && (await storeCover(place, staged, copies, picture)),
+    cover,
     tags,
     notes,
   };
+
+  async function inspect() {
+    const members =
+      extensionOf(mainPath) === "zip" ? await listArchiveMembers(main.path, main.entry.size, mainPath) : null;
+    const { picture, ...text } = isArchive ? await searchArchive(members) : await searchThreeMf(copies);
+    return { members, cover: picture && (await storeCover(place, staged, copies, picture)), ...text };
+  }
 }
 
 async function copyFiles(
   staged: string,
   { filePaths, sourceRoot }: FolderUnit,
-  { passCheckPoint, copyFileIndependent }: CopySteps,
+  copyAll: CopySteps["copyFiles"],
 ): Promise<Copy[]> {
   const reservations: PathReservations = new Map();
-  const copies: Copy[] = [];
-  for (const source of filePaths) {
-    await passCheckPoint();
-    try {
-      const { relativePath: localName, sourceRelativePath } = planManagedRelativePath(sourceRoot, source, reservations);
-      const path = join(staged, localName);
-      const size = await copyFileIndependent(source, path);
-      const name = basename(source);
-      const entry = { name, localName, sourceRelativePath, size, type: extToType(name), downloaded: true };
-      copies.push({ entry, path });
-    } catch (error) {
-      throw copyFailed(source, error);
-    }
+  const copies = filePaths.map((sourcePath) => {
+    const place = planPlace(sourceRoot, sourcePath, reservations);
+    return { ...place, sourcePath, destinationPath: join(staged, place.localName) };
+  });
+  const { sizesBytes, failure } = await copyAll(copies);
+  if (failure) throw copyFailed(filePaths[sizesBytes.length]!, failure);
+  return copies.map(({ sourcePath, destinationPath: path, ...place }, index) => {
+    const name = basename(sourcePath);
+    const entry = { name, ...place, size: sizesBytes[index]!, type: extToType(name), downloaded: true };
+    return { entry, path };
+  });
+}
+
+function planPlace(sourceRoot: string, source: string, reservations: PathReservations) {
+  try {
+    const { relativePath: localName, sourceRelativePath } = planManagedRelativePath(sourceRoot, source, reservations);
+    return { localName, sourceRelativePath };
+  } catch (error) {
+    throw copyFailed(source, error);
   }
-  return copies;
 }
 
 async function searchArchive(members: readonly ArchiveMember[] | null): Promise<Findings> {

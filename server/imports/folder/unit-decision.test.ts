@@ -45,7 +45,7 @@ async function decideAgainst(
   const decisionKey = folderDuplicateDecisionKey(folderPath, null, filePaths);
   const duplicateDecisions = { [decisionKey]: choice, [unit.itemId]: choiceByItem };
   const catalog = createLocalImportCatalog([record as CatalogRow]);
-  return decideFolderUnit({ dirs, catalog }, { folderPath, duplicateDecisions }, unit);
+  return decideFolderUnit({ dirs, catalog }, { folderPath, duplicateDecisions }, unit, String(record.fileHash));
 }
 
 const copied = ({ downloads }: { downloads: string }, content = "the same bytes") => {

@@ -2,7 +2,6 @@ import { createHash } from "node:crypto";
 import { relative, resolve } from "node:path";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { decideLocalImport, type ImportCatalog, type ImportConflict } from "../../files/import-dedup-policy.ts";
-import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { sourcePathHash } from "../../files/source-path-hash.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import { comparablePath } from "./portable-path.ts";
@@ -34,15 +33,18 @@ const REASON_OF_CHOICE = {
   reuse_existing: { decision: "reused", reason: "user_selected_existing" },
 } as const;
 
-/** Decides what becomes of a unit. The preview and the run both ask here, so that what was confirmed is what happens. */
+/**
+ * Decides what becomes of a unit, whose first file has the given fingerprint. The preview and the run both ask here, so
+ * that what was confirmed is what happens.
+ */
 export async function decideFolderUnit(
   { dirs, catalog }: { dirs: { downloads: string }; catalog: ImportCatalog },
   { folderPath, duplicateDecisions }: { folderPath: string; duplicateDecisions?: unknown },
   unit: FolderUnit,
+  fingerprint: string | null,
 ): Promise<FolderUnitDecision> {
   const filePath = unit.filePaths[0]!;
   const isSingleZip = unit.sourceKind === "archive";
-  const fingerprint = await fingerprintLocalFile(filePath);
   const sourceHash = isSingleZip ? sourcePathHash(filePath) : null;
   const twins = (fingerprint && catalog.byFingerprint.get(fingerprint)) || [];
   const verifiedContentMatch =

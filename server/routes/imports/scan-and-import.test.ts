@@ -116,6 +116,49 @@ test("a folder of everything arrives once, the receipt tells of each unit, and t
   expect(readFileSync(join(DIRS.downloads, String(rows[0])), "utf8")).toBe("small letters");
 });
 
+test("a file isn't taken for the double of one that never came into the library", async () => {
+  const { db, put, importFolder } = await startImports();
+  db.exec(`
+    CREATE TRIGGER refuse BEFORE INSERT ON models WHEN NEW.name = 'broken'
+    BEGIN SELECT RAISE(ABORT, 'refused'); END
+  `);
+  put("a.stl");
+  put("broken.stl", "twins");
+  put("broken.txt", "of the same name");
+  put("double.stl", "twins");
+  put("triple.stl", "twins");
+  const { files } = await importFolder();
+  const outcomes = files.map(({ name, status, reason, error, existingName }: Record<string, string>) => {
+    return [name, status, reason ?? error, existingName].filter(Boolean).join(", ");
+  });
+  expect(outcomes.sort()).toEqual([
+    "a, imported",
+    "broken, failed, refused",
+    "broken, failed, refused",
+    "double, imported",
+    "triple, reused, content_match, double",
+  ]);
+});
+
+test("units that can't be stored together leave nothing, say so one by one, and come with the next import", async () => {
+  const { db, DIRS, put, importFolder, listAssets } = await startImports();
+  // A row that points to nothing is only found out when the transaction ends.
+  db.exec(`
+    CREATE TABLE ends (id REFERENCES models DEFERRABLE INITIALLY DEFERRED);
+    CREATE TRIGGER refuse AFTER INSERT ON models WHEN (SELECT count(*) FROM models) > 1
+    BEGIN INSERT INTO ends VALUES ('nowhere'); END
+  `);
+  for (let number = 1; number <= 20; number++) put(`part ${number}.txt`);
+  const { imported, failed, files } = await importFolder();
+  expect({ imported, failed }).toEqual({ imported: 1, failed: 19 });
+  expect(files[19]).toMatchObject({ status: "failed", error: "FOREIGN KEY constraint failed" });
+  expect(listVisible(DIRS.downloads)).toEqual(listAssets().map(({ folder }) => folder));
+  expect(readdirSync(join(DIRS.downloads, ".unfinished"))).toEqual([]);
+  db.exec("DROP TRIGGER refuse");
+  expect(await importFolder()).toMatchObject({ imported: 19, reused: 1, failed: 0 });
+  expect(listVisible(DIRS.downloads)).toHaveLength(20);
+});
+
 test("a project shows its first model, and the file that duplicates are found by stays the first", async () => {
   const { DIRS, put, importFolder, listAssets, previews, db } = await startImports();
   for (const name of ["drkwood.jpg", "note.txt", "spider.obj", "web.stl"]) put(`Spider/${name}`);

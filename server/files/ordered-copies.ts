@@ -1,0 +1,119 @@
+import { statSync } from "node:fs";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { copyBytes } from "./file-copy.ts";
+import type { FileCopyJobs } from "./file-copy-worker.ts";
+import { hashFileSHA256 } from "./local-file-identity.ts";
+import { createJobRunner } from "./worker-jobs.ts";
+
+/** A file that is to be copied as `copyBytes` does. */
+export interface FileCopy {
+  sourcePath: string;
+  destinationPath: string;
+}
+
+/** The sizes of the files that were copied. After a failure there are none behind the file that it is about. */
+export interface CopiedFiles {
+  sizesBytes: number[];
+  failure?: Error;
+}
+
+export interface MeasuredFile {
+  sizeBytes: number;
+  /** As `fingerprintLocalFile` answers it. */
+  fingerprint: string | null;
+}
+
+/** What became of one copy. */
+type CopyOutcome =
+  { sizeBytes: number } | { message: string; details: Pick<NodeJS.ErrnoException, "code" | "syscall"> };
+
+interface Order extends CopiedFiles {
+  copies: readonly FileCopy[];
+  resolve(copied: CopiedFiles): void;
+  reject(error: Error): void;
+}
+
+const DAY_MS = 86_400_000;
+/** Small files are copied sooner than a message has reached the thread, so it gets many at once. */
+const MAX_COPIES_AT_ONCE = 32;
+const MAX_TIME_AT_ONCE_MS = 20;
+
+export type FileThread = ReturnType<typeof createFileThread>;
+
+/**
+ * A thread that reads and copies files for somebody who brings in thousands. Lists of files are copied one after the
+ * other. `passCheckPoint` comes before each file, or before several that take no time: when it throws, whatever waits
+ * fails with that.
+ */
+export function createFileThread(passCheckPoint: () => Promise<void>) {
+  const run = createJobRunner<FileCopyJobs>("server/files/file-copy-worker", { timeoutMs: DAY_MS });
+  let orders: Order[] = [];
+  let isCopying = false;
+  return { measureFiles, copyFiles };
+
+  /** Answers at least the first, and as many more as can be read in no time. */
+  function measureFiles(paths: readonly string[]): Promise<MeasuredFile[]> {
+    return run("measureFiles", paths);
+  }
+
+  async function copyFiles(copies: readonly FileCopy[]): Promise<CopiedFiles> {
+    if (copies.length === 0) return { sizesBytes: [] };
+    return new Promise((resolve, reject) => {
+      orders.push({ copies, sizesBytes: [], resolve, reject });
+      if (!isCopying) void copyAll();
+    });
+  }
+
+  async function copyAll(): Promise<void> {
+    isCopying = true;
+    await nextTurn(); // others may be about to ask too
+    while (orders.length > 0) {
+      try {
+        await passCheckPoint();
+        const next = orders.flatMap(({ copies, sizesBytes }) => copies.slice(sizesBytes.length));
+        for (const outcome of await run("copyInTurn", next.slice(0, MAX_COPIES_AT_ONCE))) take(outcome);
+      } catch (error) {
+        for (const { reject } of orders) reject(error as Error);
+        orders = [];
+      }
+    }
+    isCopying = false;
+  }
+
+  function take(outcome: CopyOutcome): void {
+    const { copies, sizesBytes, resolve } = orders[0]!;
+    if ("sizeBytes" in outcome) sizesBytes.push(outcome.sizeBytes);
+    const failure = "message" in outcome ? Object.assign(new Error(outcome.message), outcome.details) : undefined;
+    if (!failure && sizesBytes.length < copies.length) return;
+    orders.shift();
+    setImmediate(resolve, { sizesBytes, failure }); // the thread gets the next copies first
+  }
+}
+
+/** Copies files until one fails or time is up, and answers what became of those. */
+export function copyInTurn(copies: readonly FileCopy[]): CopyOutcome[] {
+  const end = performance.now() + MAX_TIME_AT_ONCE_MS;
+  const outcomes: CopyOutcome[] = [];
+  for (const { sourcePath, destinationPath } of copies) {
+    try {
+      outcomes.push({ sizeBytes: copyBytes(sourcePath, destinationPath) });
+    } catch (error) {
+      const { message, code, syscall } = error as NodeJS.ErrnoException;
+      return [...outcomes, { message, details: { code, syscall } }];
+    }
+    if (performance.now() > end) break;
+  }
+  return outcomes;
+}
+
+export function measureFiles(paths: readonly string[]): MeasuredFile[] {
+  const end = performance.now() + MAX_TIME_AT_ONCE_MS;
+  const measured: MeasuredFile[] = [];
+  for (const path of paths) {
+    const fingerprint = hashFileSHA256(path);
+    const sizeBytes = (fingerprint && statSync(path, { throwIfNoEntry: false })?.size) || 0;
+    measured.push({ fingerprint, sizeBytes });
+    if (performance.now() > end) break;
+  }
+  return measured;
+}

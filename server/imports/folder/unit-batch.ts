@@ -1,0 +1,46 @@
+import type { Database } from "better-sqlite3";
+import { storeStagedAssets } from "../../assets/unfinished-assets.ts";
+import { failedUnit, type PreparedUnit } from "./folder-unit-import.ts";
+
+/** Larger batches would gain little, and keep others from writing to the library. */
+const MAX_UNITS = 32;
+/** Nobody has to wait longer to see that a unit is there. */
+const MAX_DELAY_MS = 100;
+
+export type UnitBatch = ReturnType<typeof createUnitBatch>;
+
+/**
+ * Gathers the units of an import and stores those together that come shortly after one another: a transaction for each
+ * asset would take far longer than to copy a small file. A unit counts only once it is stored, and so do all before it.
+ */
+export function createUnitBatch(db: Database, onStored: (units: readonly PreparedUnit[]) => void) {
+  let waiting: PreparedUnit[] = [];
+  let lastStoredAt = Number.NEGATIVE_INFINITY;
+  let timer: NodeJS.Timeout | undefined;
+  return { add, store };
+
+  function add(unit: PreparedUnit): void {
+    waiting.push(unit);
+    const delayMs = lastStoredAt + MAX_DELAY_MS - performance.now();
+    if (waiting.length >= MAX_UNITS || delayMs <= 0) store();
+    else timer ??= setTimeout(store, delayMs); // the next unit may take hours
+  }
+
+  /** Never throws: what goes wrong is told of the units. */
+  function store(): void {
+    clearTimeout(timer);
+    timer = undefined;
+    if (waiting.length === 0) return;
+    const units = waiting;
+    waiting = [];
+    const assets = units.flatMap(({ asset }) => asset ?? []);
+    const failures = assets.length > 0 ? storeStagedAssets(db, assets) : null;
+    onStored(
+      units.map((unit) => {
+        const failure = unit.asset && failures?.get(unit.asset);
+        return failure ? failedUnit(unit, failure) : unit;
+      }),
+    );
+    lastStoredAt = performance.now();
+  }
+}
