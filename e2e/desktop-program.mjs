@@ -1,7 +1,7 @@
 // The desktop program as its entry starts it, but on a port and in a user folder of its own, and with a release that runs
-// every plug-in of the user, and with RUN_BUILT_IN_PLUGINS those that come with the program, too. What the test sends is
-// run in the window's page, and its outcome comes back; "mint" gets a ticket with which a browser can be paired, "fail"
-// makes a mistake that nobody catches, and "crash" ends the page's process.
+// every plug-in of the user, and with RUN_BUILT_IN_PLUGINS those that come with the program, too; RUN_AS_SHIPPED leaves it
+// to the real release. What the test sends is run in the window's page, and its outcome comes back; "mint" gets a ticket
+// with which a browser can be paired, "fail" makes a mistake that nobody catches, and "crash" ends the page's process.
 
 import { startDesktop } from "../dist/desktop/startup/start-desktop.js";
 import { createBrowserPlatform } from "../dist/desktop/toolkit/browser/browser-platform.js";
@@ -15,12 +15,16 @@ await startDesktop({
   platform: { ...platform, createWindow },
   writeToken,
   port: Number(port),
-  evaluatePluginDistribution: (plugin) =>
-    plugin?.source === "builtin" && !process.env.RUN_BUILT_IN_PLUGINS
-      ? { allowed: false, reason: "PLUGIN_NOT_AVAILABLE_IN_RELEASE" }
-      : { allowed: true, reason: null },
+  evaluatePluginDistribution: process.env.RUN_AS_SHIPPED ? undefined : evaluateForTest,
 });
 console.log("started");
+
+/** @type {import("../server/plugins/plugin-distribution-policy.ts").EvaluatePluginDistribution} */
+function evaluateForTest(plugin) {
+  return plugin?.source === "builtin" && !process.env.RUN_BUILT_IN_PLUGINS
+    ? { allowed: false, reason: "PLUGIN_NOT_AVAILABLE_IN_RELEASE" }
+    : { allowed: true, reason: null };
+}
 
 /** @param {import("../desktop/toolkit/platform.ts").WindowOptions} options */
 async function createWindow(options) {

@@ -1,5 +1,5 @@
 import { el } from "./element.ts";
-import { keepTabInside } from "./keep-tab-inside.ts";
+import { keepTabInside } from "./modal-layer.ts";
 
 /** A labelled control. The label, and the texts of a choice, are keys of texts; a sign stands for itself. */
 export type FormField = { label: string } & (
@@ -49,7 +49,7 @@ export function openTaskForm<FieldName extends string>(options: TaskForm<FieldNa
   let isSending = false;
   closeButton.addEventListener("click", close);
   form.addEventListener("submit", send);
-  keepTabInside(overlay, rows[0]?.control, submitButton);
+  keepTabInside(overlay);
   document.body.append(overlay);
   rows[0]?.control.focus();
   return close;

@@ -52,6 +52,7 @@ export const makerworld = {
   "makerworld.emailPlaceholder": ["Email address", "邮箱地址"],
   "makerworld.phonePlaceholder": ["Mainland China mobile number (11 digits)", "中国大陆手机号（11 位）"],
   "makerworld.passwordPlaceholder": ["Password", "密码"],
+  "makerworld.showPassword": ["Show password", "显示密码"],
   "makerworld.proxyPlaceholder": ["Proxy address, e.g. http://127.0.0.1:7890", "代理地址 http://127.0.0.1:7890"],
   "makerworld.nextBtn": ["Next", "下一步"],
   "makerworld.backBtn": ["Back", "返回"],
@@ -157,6 +158,7 @@ export const makerworld = {
     (reason: string) => `Search failed: ${reason}`,
     (reason: string) => `搜索失败: ${reason}`,
   ],
+  "makerworld.sort": ["Sort by", "排序方式"],
   "makerworld.sortLikeCount": ["Most popular", "热度排序"],
   "makerworld.sortPublishTime": ["Newest", "最新发布"],
   "makerworld.sortDownloadCount": ["Most downloaded", "下载最多"],
@@ -176,6 +178,9 @@ export const makerworld = {
     (list: string, total: Count, page: Count, pages: Count) =>
       `${list} · 共 ${grouped(total)} 个 · 第 ${grouped(page)}/${grouped(pages)} 页`,
   ],
+  "makerworld.pages": ["Pages", "页码"],
+  "makerworld.previousPage": ["Previous page", "上一页"],
+  "makerworld.nextPage": ["Next page", "下一页"],
   "makerworld.noResultsFound": ["No matching models found", "没有找到相关模型"],
   "makerworld.selectTitle": ["Select", "选择"],
   "makerworld.imageUnavailable": ["Cover not available right now", "封面暂不可用"],
@@ -192,7 +197,7 @@ export const makerworld = {
   "makerworld.failedShort": ["Failed", "失败"],
   "makerworld.alreadyExists": ["Already exists", "已存在"],
   "makerworld.alreadyInLibrary": ["In library", "已入库"],
-  "makerworld.retryMissing": ["Download missing profiles", "补下缺少的配置"],
+  "makerworld.retryMissing": ["Get missing profiles", "补下缺少的配置"],
   "makerworld.profilePartial": [
     (confirmed: Count, total: Count, missing: Count) =>
       `${grouped(confirmed)} of ${counted(total, "print profile")} in the library. You can download the other ${grouped(missing)} from the details.`,

@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
 import { environmentForOutsidePrograms } from "../../../server/core/outside-programs.ts";
+import { prepareProfile } from "./browser-profile.ts";
 import { createDevTools, type DevTools, tell } from "./devtools.ts";
 
 export interface BrowserProcess {
@@ -54,7 +54,7 @@ export async function startIfProfileIsFree(
   options: readonly string[],
 ): Promise<BrowserProcess | null> {
   if (!executable) throw noBrowser();
-  mkdirSync(profile, { recursive: true });
+  prepareProfile(profile);
   const launch = (...more: string[]) => launchBrowser(executable, profile, [...options, ...more]);
   const browser = launch("--no-startup-window");
   const closed = new Promise((resolve) => browser.on("close", resolve));

@@ -1,3 +1,4 @@
+import { isAdmittedAddress } from "../../shared/admitted-address.ts";
 import type { CollectorApi } from "../collector-api.ts";
 import { networkAccess } from "../manifest.json";
 import type { MediaItem } from "../readers/reader-result.ts";
@@ -37,9 +38,9 @@ export async function attachRemoteMedia(
   async function download(): Promise<{ attached: AttachedFile[]; errors: AttachResult["errors"] }> {
     if (!assetId) return { attached: [], errors: ["Remote media download is unavailable."] };
     // A single foreign address would have the program refuse them all.
-    const admitted = files.filter(({ url }) => isAdmitted(url));
+    const admitted = files.filter(isAdmitted);
     const refusals = files
-      .filter(({ url }) => !isAdmitted(url))
+      .filter((file) => !isAdmitted(file))
       .map(({ filename, url }) => ({ name: filename, error: `The collector may not load ${url}` }));
     if (admitted.length === 0) return { attached: [], errors: refusals };
     try {
@@ -54,15 +55,8 @@ export async function attachRemoteMedia(
   }
 }
 
-/** Whether the plug-in's manifest lets the program load from the address. */
-function isAdmitted(address: string): boolean {
-  const { protocol, hostname } = parseAddress(address) ?? {};
-  return (
-    protocol === "https:" &&
-    networkAccess.allowedDomains.some((pattern) =>
-      pattern.startsWith("*.") ? `.${hostname}`.endsWith(pattern.slice(1)) : hostname === pattern,
-    )
-  );
+function isAdmitted({ url }: { url: string }): boolean {
+  return isAdmittedAddress(url, networkAccess.allowedDomains);
 }
 
 function describeFile(item: MediaItem, index: number) {

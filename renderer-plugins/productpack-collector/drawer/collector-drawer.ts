@@ -1,5 +1,5 @@
 import { el } from "../../shared/element.ts";
-import { keepTabInside } from "../../shared/keep-tab-inside.ts";
+import { keepTabInside, onClickBeside } from "../../shared/modal-layer.ts";
 import type { Translate } from "../collector-api.ts";
 import { DRAWER_STYLE } from "./drawer-style.ts";
 
@@ -43,9 +43,9 @@ export function createCollectorDrawer(t: Translate, { preflightPage, preflightUr
     event.preventDefault();
     preflightUrl();
   });
-  keepTabInside(root, closeButton, collectButton);
+  keepTabInside(root);
   closeByEscape();
-  closeByClickBeside();
+  onClickBeside(root, close);
   applyStaticText();
   if (!document.getElementById("ppc-style")) document.head.append(el("style", { id: "ppc-style" }, DRAWER_STYLE));
   document.body.append(root);
@@ -92,17 +92,6 @@ export function createCollectorDrawer(t: Translate, { preflightPage, preflightUr
       if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
       event.preventDefault();
       close();
-    });
-  }
-
-  /** Marking a text may end beside the drawer, too, and is no click there. */
-  function closeByClickBeside(): void {
-    let beganBeside = false;
-    root.addEventListener("pointerdown", ({ target }) => {
-      beganBeside = target === root;
-    });
-    root.addEventListener("click", ({ target }) => {
-      if (target === root && beganBeside) close();
     });
   }
 }

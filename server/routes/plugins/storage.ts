@@ -29,7 +29,10 @@ export function registerPluginStorageRoutes(app: Express, ctx: Context): void {
   const secrets = "/api/plugin-storage/:pluginId/secure/*key";
   app.get(
     secrets,
-    whenStoreWorks((req, res) => answerValue(res, readSecureValue(ctx, ...placeOf(req)))),
+    whenStoreWorks((req, res) => {
+      res.set("Cache-Control", "no-store"); // else the browser writes the secret into its cache on the disk
+      answerValue(res, readSecureValue(ctx, ...placeOf(req)));
+    }),
   );
   app.put(
     secrets,

@@ -1,62 +1,45 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import type { RequestHandler } from "express";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { putFile } from "../../../testing/folders.ts";
+import { MAKERWORLD_CODE, MAKERWORLD_PASSWORD, playMakerWorld } from "../../../testing/makerworld.ts";
 import { breakOff, openOutsideWorld } from "../../../testing/outside-world.ts";
 import { png } from "../../../testing/samples.ts";
 import { createSecretStore } from "../../core/secret-store.ts";
 import { createImportRunStore } from "../../imports/import-run-store.ts";
 import { createMakerworldExtensionRouter } from "./makerworld-extension.ts";
 
-const TOKEN = "t0ken-that-nobody-may-see";
+/** How every token of the cloud begins, which nobody may see. */
+const TOKEN = "token-of-";
 const outside = await openOutsideWorld();
-const answers = { codeStatus: 200, busyTimes: 0 };
-for (const host of ["api.bambulab.com", "api.bambulab.cn"]) {
-  const api = outside.host(host);
-  api.post("/v1/user-service/user/login", ({ body }, res) => {
-    if (body.password === "right" || body.code === "123456")
-      res.json({ accessToken: TOKEN, refreshToken: `${TOKEN}2` });
-    else if (body.password === "mail") res.status(200).json({ loginType: "verifyCode" });
-    else if (body.password === "down") res.destroy();
-    else res.status(400).json({ error: "wrong" });
-  });
-  api.post("/v1/user-service/user/sendemail/code", (_req, res) => void res.status(answers.codeStatus).json({}));
-  api.get("/v1/design-service/design/:id", ({ params, headers }, res) => {
-    const instances = (params.id === "8" ? [8] : [1, 2, 3, 4]).map((id) => ({
-      profileId: id,
-      title: "p",
-      pictures: ["https://cdn.example/p.png"],
-    }));
-    if (headers.authorization !== `Bearer ${TOKEN}`) res.status(401).end();
-    else if (params.id === "404") res.status(404).json({});
-    else if (params.id === "202") res.status(202).end();
-    else if (answers.busyTimes-- > 0) res.status(503).end();
-    else {
-      res.json({
-        title: "Dragon 龙",
-        tags: ["beast"],
-        coverUrl: "https://cdn.example/c.PNG?x=1",
-        designExtension: {
-          design_pictures: [{ url: "https://cdn.example/lost.png" }, { url: "https://cdn.example/p.png" }],
-        },
-        instances: params.id === "7" ? instances.slice(2, 3) : instances,
-      });
-    }
-  });
-  // 1 and 2 have names that look the same when they are cleaned, 3 is cut off, 4 has no file
-  api.get("/v1/iot-service/api/user/profile/:id", ({ params: { id } }, res) => {
-    const filename = { 1: "龙.3mf", 2: "虎.3mf", 8: `${"long".repeat(50)}.3mf` }[id];
-    res.json(id === "4" ? {} : { filename, url: `https://cdn.example/${id === "3" ? "cut" : `profile-${id}`}` });
-  });
-}
+const cloud = playMakerWorld(outside);
+const instances = [1, 2, 3, 4].map((id) => ({ profileId: id, title: "p", pictures: ["https://cdn.example/p.png"] }));
+const dragon = {
+  title: "Dragon 龙",
+  tags: ["beast"],
+  coverUrl: "https://cdn.example/c.PNG?x=1",
+  designExtension: {
+    design_pictures: [{ url: "https://cdn.example/lost.png" }, { url: "https://cdn.example/p.png" }],
+  },
+};
+for (const region of ["global", "china"] as const) cloud.change(region, 5, { ...dragon, instances });
+cloud.change("global", 7, { instances: [{ profileId: 3 }] });
+cloud.change("global", 8, { instances: [{ profileId: 8 }] });
+// 1 and 2 have names that look the same when they are cleaned, 3 is cut off, 4 has no file
+const answerProfile: RequestHandler = ({ params: { id } }, res) => {
+  const filename = { 1: "龙.3mf", 2: "虎.3mf", 8: `${"long".repeat(50)}.3mf` }[String(id)];
+  res.json(id === "4" ? {} : { filename, url: `https://cdn.example/${id === "3" ? "cut" : `profile-${id}`}` });
+};
+cloud.refuse("profile", answerProfile, { times: Number.POSITIVE_INFINITY });
 const cdn = outside.host("cdn.example");
 for (const path of ["/c.PNG", "/p.png"]) cdn.get(path, (_req, res) => void res.end(png()));
 cdn.get("/profile-:id", ({ params }, res) => void res.end(`profile ${params.id}`));
 cdn.get("/cut", (_req, res) => breakOff(res.set("Content-Length", "1000"), "half"));
 
-async function openExtension({ password = "right", region = "global" } = {}) {
+async function openExtension({ password = MAKERWORLD_PASSWORD, region = "global" } = {}) {
   const library = openAssetLibrary();
   const secretStore = createSecretStore({ dataDir: library.DATA_DIR, inMemory: true });
   const importRunStore = createImportRunStore(library.db);
@@ -78,16 +61,18 @@ test("one signs in with a password and a code, and keeps the account until the c
   const { ask, signIn, loggedIn, accountsPath } = await openExtension();
   expect(await loggedIn()).toEqual([false, true]);
   expect((await signIn({ password: "wrong" })).body.code).toBe("MAKERWORLD_LOGIN_FAILED");
-  expect((await signIn({ password: "down" })).body.code).toBe("MAKERWORLD_LOGIN_REQUEST_FAILED");
+  cloud.refuse("login", (_req, res) => void res.destroy());
+  expect((await signIn({})).body.code).toBe("MAKERWORLD_LOGIN_REQUEST_FAILED");
   expect((await ask("POST /api/auth/verify", { code: "1" })).body.code).toBe("MAKERWORLD_LOGIN_NOT_STARTED");
-  answers.codeStatus = 429;
-  expect((await signIn({ password: "mail" })).status).toBe(502);
+  cloud.cautiousAccounts.add("ann@example.com");
+  onTestFinished(() => cloud.cautiousAccounts.clear());
+  cloud.refuse("emailCode", "busy");
+  expect((await signIn({})).status).toBe(502);
   expect(await loggedIn()).toEqual([false, true]);
-  answers.codeStatus = 204;
-  expect((await signIn({ password: "mail" })).body).toEqual({ success: true, needsCode: true });
+  expect((await signIn({})).body).toEqual({ success: true, needsCode: true });
   expect(await loggedIn()).toEqual([false, false]);
   expect((await ask("POST /api/auth/verify", { code: "1" })).body.code).toBe("MAKERWORLD_CODE_INVALID");
-  expect((await ask("POST /api/auth/verify", { code: " 123456 " })).body).toEqual({ success: true });
+  expect((await ask("POST /api/auth/verify", { code: ` ${MAKERWORLD_CODE} ` })).body).toEqual({ success: true });
   expect(await loggedIn()).toEqual([false, true]);
   expect(readFileSync(accountsPath, "utf8")).not.toContain(TOKEN);
 });
@@ -99,7 +84,7 @@ test("an older file gives up its tokens, and no region loses its account with th
   expect(JSON.parse(readFileSync(accountsPath, "utf8"))).toEqual({
     china: { email: "ann@example.com", region: "china" },
   });
-  await signIn({ password: "right" });
+  await signIn({ password: MAKERWORLD_PASSWORD });
   expect(await loggedIn()).toEqual([true, true]);
   await ask("DELETE /api/auth/logout", { region: "china" });
   expect(await loggedIn()).toEqual([false, true]);
@@ -112,8 +97,8 @@ test("tokens of an older file outlive neither a new sign-in nor a sign-out", asy
   const storedToken = () => secretStore.getSecret("makerworld-extension.global.accessToken");
   const older = JSON.stringify({ global: { email: "ann@example.com", accessToken: "older", refreshToken: "older" } });
   writeFileSync(accountsPath, older);
-  await signIn({ password: "right" });
-  expect(storedToken()).toBe(TOKEN);
+  await signIn({ password: MAKERWORLD_PASSWORD });
+  expect(storedToken()).toContain(TOKEN);
   writeFileSync(accountsPath, older);
   await ask("DELETE /api/auth/logout", { region: "global" });
   expect(storedToken()).toBe("");
@@ -168,7 +153,7 @@ test("profiles join an asset, in its folder and its sidecar, and a second downlo
 
 test("without an asset the profiles lie in the downloads folder", async () => {
   const { ask, DIRS } = await openExtension({ region: "china" });
-  answers.busyTimes = 1; // the service is asked again a moment later
+  cloud.refuse("design", "broken"); // the service is asked again a moment later
   const { body } = await ask("POST /api/mw/download", { url: "https://makerworld.com.cn/zh/models/5" });
   expect(body.receipt).toBeNull();
   expect(readdirSync(DIRS.downloads).sort()).toEqual(["mw_5_1__.3mf", "mw_5_2__.3mf"]);
@@ -191,6 +176,9 @@ const refusals: [request: object, status: number, error: string][] = [
   [{ url: "https://makerworld.com/models/7" }, 502, "No MakerWorld files could be downloaded."],
 ];
 test("what can't be fetched leaves nothing", async () => {
+  const answerEmpty: RequestHandler = ({ params }, res, next) =>
+    void (params.id === "202" ? res.status(202).end() : next());
+  cloud.refuse("design", answerEmpty, { times: Number.POSITIVE_INFINITY });
   const { ask, db, listFiles } = await openExtension();
   for (const way of ["grab", "download"]) {
     for (const [request, status, error] of refusals) {

@@ -9,7 +9,6 @@ import { findBrowser } from "../find-browser.ts";
 import { type SessionRules, setPermissions } from "../web-session.ts";
 import { createBrowserTab, type Lost, type TabWindow } from "./browser-tab.ts";
 import { followDownloads } from "./tab-downloads.ts";
-import { prepareTabProfile } from "./tab-profile.ts";
 import { openWindowDrawer, type WindowDrawer } from "./window-drawer.ts";
 import type { XScreen } from "./x-screen.ts";
 
@@ -58,7 +57,7 @@ export function createTabBrowser({
   }
 
   async function startWindowSource(): Promise<WindowSource> {
-    const browser = await startBrowser(findBrowser(), prepareTabProfile(userData), ["--ozone-platform=x11"]);
+    const browser = await startBrowser(findBrowser(), join(userData, "tabs"), ["--ozone-platform=x11"]);
     browser.ended.then(() => {
       running = null;
       if (!isEnding) downloads.breakOff();

@@ -1,0 +1,17 @@
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+
+/** What the browser would otherwise draw over its pages, since its windows have no bar for it. */
+const PREFERENCES = {
+  download_bubble: { partial_view_enabled: false },
+  // It would ask to keep passwords, and has no safe place for them here.
+  credentials_enable_service: false,
+};
+
+/** Makes the folder in which a browser keeps logins and settings. It takes our preferences only before its first start. */
+export function prepareProfile(profile: string): void {
+  const preferences = join(profile, "Default", "Preferences");
+  if (existsSync(preferences)) return;
+  mkdirSync(join(profile, "Default"), { recursive: true });
+  writeFileSync(preferences, JSON.stringify(PREFERENCES));
+}
