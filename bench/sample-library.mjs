@@ -1,4 +1,5 @@
 // Fills an empty data folder with made-up assets, for whatever is measured beside it.
+import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { generateModelCode } from "../dist/server/db/asset-code.js";
 import { modelToRow } from "../dist/server/db/asset-record.js";
@@ -17,16 +18,20 @@ export async function createSampleLibrary(dataDir, { assets, covers = [null, "co
     modelToRow,
     generateModelCode,
   });
+  db.pragma("cache_size = -1000000"); // a million assets take far longer when every index has to be read again and again
   const columns = Object.keys(modelToRow({}));
   const addModel = db.prepare(`
     INSERT INTO models (${columns.join(", ")}) VALUES (${columns.map((column) => `@${column}`).join(", ")})
   `);
   const { addMissingMirrors } = createMirrorWriter(db);
+  mkdirSync(join(dataDir, "metadata"));
   db.transaction(() => {
     for (let number = 0; number < assets; number++) {
       const asset = { ...makeAsset(number), cover: pick(...covers) };
       addModel.run(modelToRow(asset));
       addMissingMirrors(asset);
+      // Every asset has a sidecar, and the server would write those that are missing while it is measured.
+      writeFileSync(join(dataDir, "metadata", `${asset.id}.json`), '{"version":1}');
     }
   })();
   db.close();

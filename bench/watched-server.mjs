@@ -11,9 +11,10 @@ const ADDRESS = `http://127.0.0.1:${PORT}`;
 /** Between two requests of somebody who uses the library meanwhile. */
 const PAUSE_MS = 30;
 
-/** Starts a server with a library of its own, in that folder, for as long as the work takes. */
-export async function withServer(folder, work) {
+/** Starts a server with a library of its own, in that folder, for as long as the work takes. `fill` may fill it first. */
+export async function withServer(folder, work, fill = () => {}) {
   const dataDir = mkdtempSync(join(folder, "data-"));
+  await fill(dataDir);
   const env = { ...process.env, PORT, PLIVORA_DATA_DIR: dataDir, PLIVORA_NO_AUTO_OPEN: "1" };
   const server = spawn(process.execPath, ["dist/server/main.js"], { env, stdio: "ignore" });
   const end = once(server, "exit");

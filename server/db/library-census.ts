@@ -36,6 +36,7 @@ function countFiles(db: Database, assets: number): FileCensus {
  */
 function countLocalAssets(db: Database): number {
   const downloaded = readNumber(db, "SELECT COUNT(DISTINCT modelId) FROM model_files WHERE downloaded = 1");
+  if (downloaded === 0) return 0;
   const onlyNameless = readNumber(
     db,
     `

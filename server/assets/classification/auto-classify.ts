@@ -1,11 +1,10 @@
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
-import { isPlainRecord } from "../../../common/exact-record.ts";
 import type { EmitEvent } from "../../core/event-bus.ts";
-import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
+import { createTurnTaking } from "../../db/turn-taking.ts";
 import type { AssetServices } from "../asset-services.ts";
-import { findMissingTags } from "./keyword-tags.ts";
+import { askLibrary } from "../library-questions.ts";
 
 interface Library extends Pick<AssetServices, "syncModelTags"> {
   db: Database;
@@ -14,24 +13,28 @@ interface Library extends Pick<AssetServices, "syncModelTags"> {
 }
 
 /** Gives every live asset the tags that its words and files ask for, and answers how many assets got some. */
-export function classifyLibrary({ db, syncModelTags, writeMetadata, emitEvent }: Library, actor?: EventActor): number {
-  const assets = db.prepare<[], Pick<ModelRow, "id" | "name" | "tags" | "files">>(
-    "SELECT id, name, tags, files FROM models WHERE deleted = 0",
+export async function classifyLibrary(
+  { db, syncModelTags, writeMetadata, emitEvent }: Library,
+  actor?: EventActor,
+): Promise<number> {
+  const lacking = await askLibrary(db, "listLackingTags");
+  // Somebody may have changed an asset while the others were looked through.
+  const writeTags = db.prepare(
+    "UPDATE models SET tags = ?, version = version + 1 WHERE id = ? AND tags IS ? AND +deleted = 0",
   );
-  const writeTags = db.prepare("UPDATE models SET tags = ?, version = version + 1 WHERE id = ?");
   const changed: string[] = [];
   db.transaction(() => {
-    for (const { id, name, ...asset } of assets.all()) {
-      const tags = parseArr<string>(asset.tags);
-      const missing = findMissingTags({ name, tags, files: parseArr(asset.files).filter(isPlainRecord) });
-      if (missing.length === 0) continue;
-      const allTags = [...tags, ...missing];
-      writeTags.run(JSON.stringify(allTags), id);
-      syncModelTags(id, allTags);
+    for (const { id, stored, tags } of lacking) {
+      if (writeTags.run(JSON.stringify(tags), id, stored).changes === 0) continue;
+      syncModelTags(id, tags);
       changed.push(id);
     }
   }).immediate();
-  for (const id of changed) writeMetadata({ id });
+  const giveWay = createTurnTaking();
+  for (const id of changed) {
+    await giveWay();
+    writeMetadata({ id });
+  }
   emitEvent("system.auto_classify", actor, null, { changed: changed.length });
   return changed.length;
 }

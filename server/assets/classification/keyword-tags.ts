@@ -1,3 +1,7 @@
+import type { Database } from "better-sqlite3";
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import { type ModelRow, parseArr } from "../../db/asset-record.ts";
+
 /** A tag, and the words of which one makes an asset get it. */
 const AUTO_CLASSIFY_RULES = readRules({
   "人物/手办": `figure, bust, character, warrior, knight, wizard, hero, villain, anime, manga, 手办, 人物, 角色, soldier,
@@ -27,8 +31,22 @@ const FILE_KIND_TAGS = readRules({
   参考图: "png, jpg, jpeg",
 });
 
+/** The live assets that lack such tags: their list as it is stored, and as it should be. */
+export function listLackingTags(db: Database): { id: string; stored: string | null; tags: string[] }[] {
+  const assets = db.prepare<[], Pick<ModelRow, "id" | "name" | "tags" | "files">>(
+    "SELECT id, name, tags, files FROM models WHERE +deleted = 0",
+  );
+  const lacking: ReturnType<typeof listLackingTags> = [];
+  for (const { id, name, tags: stored, files } of assets.iterate()) {
+    const tags = parseArr<string>(stored);
+    const missing = findMissingTags({ name, tags, files: parseArr(files).filter(isPlainRecord) });
+    if (missing.length > 0) lacking.push({ id, stored, tags: [...tags, ...missing] });
+  }
+  return lacking;
+}
+
 /** The tags that an asset lacks by the words in its name and its tags, and by the kinds of its files. */
-export function findMissingTags({
+function findMissingTags({
   name,
   tags,
   files,

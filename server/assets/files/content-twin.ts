@@ -14,10 +14,11 @@ export async function findContentTwin(
   content: Buffer,
   exceptId = "",
 ): Promise<ContentTwin | null> {
+  // The plus keeps SQLite off the index on `deleted`: nearly all assets are live.
   const candidates = db
     .prepare<[string, string], Candidate>(`
       SELECT id, name, folder, files FROM models
-      WHERE fileHash = ? AND deleted = 0 AND id <> ?
+      WHERE fileHash = ? AND +deleted = 0 AND id <> ?
       ORDER BY rowid
     `)
     .all(fingerprintLocalBuffer(content), exceptId);

@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { addAsset } from "../../../testing/assets.ts";
 import { openTestLibrary } from "../../../testing/library.ts";
-import { createLibraryStats } from "./library-stats.ts";
+import { readLibraryStats } from "./library-stats.ts";
+import { createRecentStats } from "./recent-stats.ts";
 
 const DAY_MS = 86_400_000;
 const daysAgo = (days: number) => new Date(Date.now() - days * DAY_MS).toISOString();
@@ -22,8 +23,8 @@ function openCounted() {
   return db;
 }
 
-test("the library is counted without what is in the trash", async () => {
-  expect(await createLibraryStats(openCounted())()).toEqual({
+test("the library is counted without what is in the trash", () => {
+  expect(readLibraryStats(openCounted())).toEqual({
     total: 3,
     printed: 1,
     withFiles: 1,
@@ -44,14 +45,14 @@ test("the library is counted without what is in the trash", async () => {
   });
 });
 
-test("unreadable tags and rules cost only their own counts", async () => {
+test("unreadable tags and rules cost only their own counts", () => {
   const db = openCounted();
   const warn = vi.spyOn(console, "warn").mockReturnValue();
   const addView = db.prepare("INSERT INTO collections (id, name, type, rules) VALUES (?, 'X', 'smart', ?)");
   addView.run("vague", '[{"field":"addedAfter","value":"someday"},{"field":"tag","op":"has","value":"big"}]');
   addView.run("x", "[null]");
   db.prepare("UPDATE models SET tags = 'red' WHERE id = 'c'").run();
-  expect(await createLibraryStats(db)()).toMatchObject({
+  expect(readLibraryStats(db)).toMatchObject({
     total: 3,
     tags: [],
     smartCounts: { red: 2, vague: 1 },
@@ -65,13 +66,13 @@ test("what was counted holds for five seconds", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   try {
     const db = openCounted();
-    const readLibraryStats = createLibraryStats(db);
-    await readLibraryStats();
+    const readRecentStats = createRecentStats(db);
+    await readRecentStats();
     addAsset(db, { id: "new" });
     vi.advanceTimersByTime(4999);
-    expect((await readLibraryStats()).total).toBe(3);
+    expect((await readRecentStats()).total).toBe(3);
     vi.advanceTimersByTime(1);
-    expect((await readLibraryStats()).total).toBe(4);
+    expect((await readRecentStats()).total).toBe(4);
   } finally {
     vi.useRealTimers();
   }

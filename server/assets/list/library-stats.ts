@@ -2,26 +2,9 @@ import type { Database } from "better-sqlite3";
 import type { LibraryStats } from "../../../common/library-figures.ts";
 import { HAS_FILE_ROW } from "../../db/model-filter-query.ts";
 import { appendSmartRules } from "../../db/smart-rules.ts";
-import { createTurnTaking } from "../../db/turn-taking.ts";
 
-const KEPT_FOR_MS = 5000;
 const RECENT_MS = 7 * 86_400_000;
 const MAX_TAGS = 50;
-const ASSETS_AT_ONCE = 5000;
-
-/** Counts the library for everyone who asks; what was counted in the last seconds is answered as it is. */
-export function createLibraryStats(db: Database): () => Promise<LibraryStats> {
-  let counted: { stats: Promise<LibraryStats>; at: number } | undefined;
-  return async function readLibraryStats() {
-    if (!counted || Date.now() - counted.at >= KEPT_FOR_MS) counted = { stats: countAll(db), at: Date.now() };
-    try {
-      return await counted.stats;
-    } catch (error) {
-      counted = undefined; // the next one who asks may have more luck
-      throw error;
-    }
-  };
-}
 
 /** What the library holds, in short. */
 export function countAssets(db: Database) {
@@ -33,8 +16,13 @@ export function countAssets(db: Database) {
   };
 }
 
-async function countAll(db: Database): Promise<LibraryStats> {
-  const giveWay = createTurnTaking();
+/** How many live assets each type has. */
+export function countAssetTypes(db: Database) {
+  return countLiveBy(db, "assetType");
+}
+
+/** Everything that the page shows numbers of. */
+export function readLibraryStats(db: Database): LibraryStats {
   return {
     total: countLive(db, "1"),
     printed: countLive(db, "printCount > 0"),
@@ -44,9 +32,9 @@ async function countAll(db: Database): Promise<LibraryStats> {
     inboxCnt: countLive(db, "inbox_status = 'inbox' AND inbox_status != 'active'"),
     colCount: readNumber(db, "SELECT COUNT(*) FROM collections WHERE type = 'normal' OR type IS NULL"),
     sources: countLiveBy(db, "source").map(({ value, cnt }) => ({ source: value, cnt })),
-    tags: await countTags(db, giveWay),
+    tags: countTags(db),
     collectionCounts: countCollections(db),
-    smartCounts: await countSmartCollections(db, giveWay),
+    smartCounts: countSmartCollections(db),
     recentCnt: countRecent(db),
   };
 }
@@ -85,26 +73,18 @@ function countLiveBy(
     .all();
 }
 
-async function countTags(db: Database, giveWay: () => Promise<void>): Promise<LibraryStats["tags"]> {
+function countTags(db: Database): LibraryStats["tags"] {
   try {
-    const countAmong = db.prepare<[number, number], { tag: string; cnt: number }>(`
-      SELECT value AS tag, COUNT(*) AS cnt
-      FROM models, json_each(models.tags)
-      WHERE deleted = 0 AND models.rowid > ? AND models.rowid <= ?
-      GROUP BY value
-    `);
-    const lastRow = readNumber(db, "SELECT COALESCE(MAX(rowid), 0) FROM models");
-    const counts = new Map<string, number>();
-    for (let row = 0; row < lastRow; row += ASSETS_AT_ONCE) {
-      await giveWay();
-      for (const { tag, cnt } of countAmong.all(row, row + ASSETS_AT_ONCE)) {
-        counts.set(tag, (counts.get(tag) ?? 0) + cnt);
-      }
-    }
-    return [...counts]
-      .map(([tag, cnt]) => ({ tag, cnt }))
-      .sort((one, other) => other.cnt - one.cnt || (one.tag < other.tag ? -1 : 1))
-      .slice(0, MAX_TAGS);
+    return db
+      .prepare<[number], { tag: string; cnt: number }>(`
+        SELECT value AS tag, COUNT(*) AS cnt
+        FROM models, json_each(models.tags)
+        WHERE +deleted = 0
+        GROUP BY value
+        ORDER BY cnt DESC, value
+        LIMIT ?
+      `)
+      .all(MAX_TAGS);
   } catch {
     // One unreadable list fails them all; the other counts are worth showing without the tags.
     return [];
@@ -122,14 +102,13 @@ function countCollections(db: Database): LibraryStats["collectionCounts"] {
 }
 
 /** A rule that can't be counted ends the counting: the collections before it keep their counts. */
-async function countSmartCollections(db: Database, giveWay: () => Promise<void>): Promise<LibraryStats["smartCounts"]> {
+function countSmartCollections(db: Database): LibraryStats["smartCounts"] {
   const counts: LibraryStats["smartCounts"] = {};
   try {
     const collections = db
       .prepare<[], { id: string; rules: string | null }>("SELECT id, rules FROM collections WHERE type = 'smart'")
       .all();
     for (const { id, rules } of collections) {
-      await giveWay();
       const conditions = ["+deleted = 0"];
       const params: unknown[] = [];
       appendSmartRules(conditions, params, rules);

@@ -107,8 +107,13 @@ function readPage(db: Database, { where, params = [] }: Scope, range: PageRange)
     .pluck()
     .all(...params, limit, skipped);
   if (isNearEnd) rowids.reverse();
-  const readRow = db.prepare<[number], ModelRow>("SELECT * FROM models WHERE rowid = ?");
-  return rowids.map((rowid) => rowToModel(readRow.get(rowid)!));
+  // The cross join keeps the order of the list.
+  return db
+    .prepare<[string], ModelRow>(
+      "SELECT models.* FROM json_each(?) AS row CROSS JOIN models ON models.rowid = row.value",
+    )
+    .all(JSON.stringify(rowids))
+    .map((row) => rowToModel(row));
 }
 
 /** Whether walking through the library until enough assets match looks at fewer than there are matches to be sorted. */

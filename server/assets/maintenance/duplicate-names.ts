@@ -1,4 +1,3 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import { groupBy } from "../group-by.ts";
 
@@ -26,17 +25,33 @@ export function listSharedNames(db: Database): { name: string; n: number }[] {
     .all();
 }
 
-/** Moves to the trash what has the name of another asset; the one with most in it stays. Answers how many went. */
-export function trashDuplicates(db: Database): Promise<number> {
-  const scoreOf = ({ hasCover, fileCount }: NamedAsset) => 2 * hasCover + fileCount;
-  return trashAllButBest(db, groupBy(listAssets(db, "name"), exactKey), scoreOf);
-}
+/** What counts as the same name, and which asset stays: the one with most in it, of equal ones the first. */
+const KINDS = {
+  duplicate: {
+    order: "name",
+    keyOf: exactKey,
+    scoreOf: ({ hasCover, fileCount }: NamedAsset) => 2 * hasCover + fileCount,
+  },
+  /** These names may differ in the number of a copy or in a version. */
+  "near-duplicate": {
+    order: "rowid",
+    keyOf: looseKey,
+    scoreOf: ({ name, hasCover, fileCount }: NamedAsset) =>
+      2 * fileCount + 3 * hasCover + (COPY_NUMBER.test(name.trim()) ? 0 : 5),
+  },
+} as const;
 
-/** The same for names that only differ in the number of a copy or in a version. */
-export function trashNearDuplicates(db: Database): Promise<number> {
-  const scoreOf = ({ name, hasCover, fileCount }: NamedAsset) =>
-    2 * fileCount + 3 * hasCover + (COPY_NUMBER.test(name.trim()) ? 0 : 5);
-  return trashAllButBest(db, groupBy(listAssets(db, "rowid"), looseKey), scoreOf);
+export type DuplicateKind = keyof typeof KINDS;
+
+/** Of each name that several live assets have: the asset that should stay, and the others. */
+export function findDuplicateNames(db: Database, kind: DuplicateKind): { best: string; others: string[] }[] {
+  const { order, keyOf, scoreOf } = KINDS[kind];
+  return [...groupBy(listAssets(db, order), keyOf).values()]
+    .filter((group) => group.length > 1)
+    .map((group) => {
+      const best = group.reduce((one, other) => (scoreOf(other) > scoreOf(one) ? other : one));
+      return { best: best.id, others: group.filter((asset) => asset !== best).map(({ id }) => id) };
+    });
 }
 
 function exactKey({ name }: NamedAsset): string {
@@ -66,26 +81,4 @@ function listAssets(db: Database, order: "name" | "rowid"): NamedAsset[] {
       ORDER BY ${order}
     `)
     .all();
-}
-
-async function trashAllButBest(
-  db: Database,
-  groups: ReadonlyMap<string, NamedAsset[]>,
-  scoreOf: (asset: NamedAsset) => number,
-): Promise<number> {
-  // Requests are answered in between: what was to stay may have gone to the trash itself.
-  const trash = db.prepare(`
-    UPDATE models SET deleted = 1, deletedAt = @now
-    WHERE deleted = 0 AND id IN (SELECT value FROM json_each(@others))
-      AND EXISTS (SELECT 1 FROM models WHERE id = @best AND deleted = 0)
-  `);
-  let count = 0;
-  for (const group of groups.values()) {
-    if (group.length < 2) continue;
-    await nextTurn();
-    const best = group.reduce((one, other) => (scoreOf(other) > scoreOf(one) ? other : one));
-    const others = group.filter((asset) => asset !== best).map(({ id }) => id);
-    count += trash.run({ now: new Date().toISOString(), best: best.id, others: JSON.stringify(others) }).changes;
-  }
-  return count;
 }

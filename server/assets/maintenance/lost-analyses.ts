@@ -2,36 +2,39 @@ import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { listAssetsWithJob } from "../../tasks/job-queue.ts";
 import { addAnalysisJob } from "../asset-pipeline.ts";
+import { forEachAsset } from "../library-walk.ts";
 import { findMainPath } from "../main-file.ts";
 
-type PendingAsset = Pick<ModelRow, "id" | "folder" | "files">;
+interface PendingAsset {
+  modelId: string;
+  filePath: string | null;
+  addedAt: string;
+}
 
-/** The assets that wait for an analysis which no job will ever make, and how to queue them again. */
-export function findLostAnalyses({ db, DIRS }: { db: Database; DIRS: { downloads: string } }) {
-  const pending = listPending(db);
-  const withJob = listAssetsWithJob(db, "analyze_asset");
-  const lost = pending.filter(({ id }) => !withJob.has(id));
-  const files = lost.flatMap((asset) => {
-    const filePath = findMainPath({ DIRS }, asset);
-    return filePath ? [{ modelId: asset.id, filePath }] : [];
+/**
+ * The assets that wait for an analysis which no job will ever make, and how to queue them again, the newest first. That has
+ * to be done at once: later, somebody else may have done it.
+ */
+export async function findLostAnalyses({ db, DIRS }: { db: Database; DIRS: { downloads: string } }) {
+  const pending: PendingAsset[] = [];
+  await forEachAsset(db, "deleted = 0 AND analysis_status = 'pending'", (asset: ModelRow) => {
+    pending.push({ modelId: asset.id, filePath: findMainPath({ DIRS }, asset), addedAt: asset.addedAt ?? "" });
   });
+  const withJob = listAssetsWithJob(db, "analyze_asset");
+  const lost = pending.filter(({ modelId }) => !withJob.has(modelId));
+  const files = lost.filter(({ filePath }) => filePath !== null);
   return {
     total: pending.length,
     pendingNoJob: lost.length,
     noLocalFile: lost.length - files.length,
     queueable: files.length,
     queue: db.transaction(() => {
-      for (const file of files) addAnalysisJob({ db, ...file });
+      for (const { modelId, filePath } of files.sort(newestFirst)) addAnalysisJob({ db, modelId, filePath: filePath! });
     }).immediate,
   };
 }
 
-function listPending(db: Database): PendingAsset[] {
-  return db
-    .prepare<[], PendingAsset>(`
-      SELECT id, folder, files FROM models
-      WHERE deleted = 0 AND analysis_status = 'pending'
-      ORDER BY addedAt DESC
-    `)
-    .all();
+function newestFirst(one: PendingAsset, other: PendingAsset): number {
+  if (one.addedAt === other.addedAt) return 0;
+  return one.addedAt < other.addedAt ? 1 : -1;
 }

@@ -23,10 +23,14 @@ export function trashUnfinishedDownloads(
   assets: readonly UnfinishedAsset[],
   actor?: EventActor,
 ): void {
-  const trash = library.db.prepare("UPDATE models SET deleted = 1, deletedAt = ? WHERE id = ?");
+  // One of them may have got its files since it was listed.
+  const trash = library.db.prepare(`
+    UPDATE models SET deleted = 1, deletedAt = ?
+    WHERE id = ? AND COALESCE(files, '[]') = '[]'
+  `);
   const trashAll = library.db.transaction(() => {
     for (const { id, name } of assets) {
-      trash.run(new Date().toISOString(), id);
+      if (trash.run(new Date().toISOString(), id).changes === 0) continue;
       recordAssetChange(library, {
         actor,
         id,

@@ -12,12 +12,14 @@ export function readSelection(ids: readonly unknown[]): string[] {
   return [...new Set(ids.map((id) => String(id || "").trim()).filter(Boolean))];
 }
 
+// In both statements, the plus keeps SQLite off the index on `deleted`: nearly all assets are live.
+
 /** Which assets of a selection exist outside the trash, in the order of the selection. */
 export function resolveSelection(db: Database, ids: readonly string[]) {
   const found = new Map<string, AssetRecord>();
   for (let start = 0; start < ids.length; start += IDS_PER_QUERY) {
     const rows = db
-      .prepare<[string], ModelRow>("SELECT * FROM models WHERE deleted = 0 AND id IN (SELECT value FROM json_each(?))")
+      .prepare<[string], ModelRow>("SELECT * FROM models WHERE +deleted = 0 AND id IN (SELECT value FROM json_each(?))")
       .all(JSON.stringify(ids.slice(start, start + IDS_PER_QUERY)));
     for (const row of rows) found.set(row.id, rowToModel(row));
   }
@@ -34,7 +36,7 @@ export function countRemaining(db: Database, history: readonly unknown[]): numbe
   const ids = history.slice(0, MAX_HISTORY);
   if (ids.length === 0) return 0;
   return db
-    .prepare<unknown[], number>(`SELECT COUNT(*) FROM models WHERE deleted = 0 AND id IN (${placeholders(ids)})`)
+    .prepare<unknown[], number>(`SELECT COUNT(*) FROM models WHERE +deleted = 0 AND id IN (${placeholders(ids)})`)
     .pluck()
     .get(...ids)!;
 }

@@ -74,10 +74,11 @@ function findAssets(db: Database, ids: readonly unknown[]): string[] {
 }
 
 function trashAssets({ db }: Library, assetIds: readonly string[]): number {
+  // The plus keeps SQLite off the index on `deleted`: nearly all assets are live.
   return db
     .prepare(`
       UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1
-      WHERE deleted = 0 AND id IN (SELECT value FROM json_each(?))
+      WHERE +deleted = 0 AND id IN (SELECT value FROM json_each(?))
     `)
     .run(new Date().toISOString(), JSON.stringify(assetIds)).changes;
 }
@@ -85,7 +86,7 @@ function trashAssets({ db }: Library, assetIds: readonly string[]): number {
 /** What can't go stays in the trash, and the caller sees by the count that something did. */
 function purgeTrashed(library: Library, assetIds: readonly string[]): number {
   const ids = library.db
-    .prepare<[string], string>("SELECT id FROM models WHERE deleted = 1 AND id IN (SELECT value FROM json_each(?))")
+    .prepare<[string], string>("SELECT id FROM models WHERE +deleted = 1 AND id IN (SELECT value FROM json_each(?))")
     .pluck()
     .all(JSON.stringify(assetIds));
   return ids.length - purgeAssets(library, ids).size;

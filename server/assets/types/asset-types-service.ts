@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
 import { ALL_ASSET_TYPES, type AssetType, EXT_MAP } from "../../../common/asset-types.ts";
+import { askLibrary } from "../library-questions.ts";
 
 export interface AssetTypeList {
   types: { type: AssetType; extensions: string[]; count: number }[];
@@ -12,25 +13,13 @@ export function createAssetTypesService({ db }: { db: Database }) {
   if (typeof db?.prepare !== "function") throw new TypeError("Asset Type Service requires a database adapter.");
   return Object.freeze({ listAssetTypes });
 
-  function listAssetTypes(): AssetTypeList {
-    const counts = countByType(db);
+  async function listAssetTypes(): Promise<AssetTypeList> {
+    const counted = await askLibrary(db, "countAssetTypes");
+    const counts = new Map(counted.map(({ value, cnt }) => [value, cnt]));
     return {
       types: ALL_ASSET_TYPES.map((type) => ({ type, extensions: extensionsOf(type), count: counts.get(type) ?? 0 })),
     };
   }
-}
-
-function countByType(db: Database): Map<string, number> {
-  const rows = db
-    .prepare<[], [string, number]>(`
-      SELECT assetType, COUNT(*)
-      FROM models
-      WHERE deleted = 0
-      GROUP BY assetType
-    `)
-    .raw()
-    .all() as [string, number][];
-  return new Map(rows);
 }
 
 function extensionsOf(type: AssetType): string[] {

@@ -45,10 +45,11 @@ export async function detectDuplicates(
 
 /** Assets that were there before and may be the same. */
 function findOlderOnes({ db, getModelById }: DetectionServices, assets: readonly ThinAssetRecord[]): ThinAssetRecord[] {
+  // The plus keeps SQLite off the index on `deleted`: nearly all assets are live.
   return db
     .prepare<[string | null, string, number], string>(`
       SELECT id FROM models
-      WHERE fileHash = ? AND deleted = 0 AND id NOT IN (SELECT value FROM json_each(?))
+      WHERE fileHash = ? AND +deleted = 0 AND id NOT IN (SELECT value FROM json_each(?))
       LIMIT ?
     `)
     .pluck()

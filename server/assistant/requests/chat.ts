@@ -1,6 +1,6 @@
 import type { Database } from "better-sqlite3";
 import type { CallLLM, LanguageModel } from "../../ai/llm.ts";
-import { countAssets } from "../../assets/list/library-stats.ts";
+import { askLibrary } from "../../assets/library-questions.ts";
 import type { PassEnd } from "../workflow/workflow-pass.ts";
 import { type MemoryServices, recall, rememberEpisode } from "./episodes.ts";
 import { type PlanServices, startPlan } from "./plan-start.ts";
@@ -29,7 +29,7 @@ const MAX_OUTPUT_LENGTH = 12_000;
 export async function answerChat(services: ChatServices, { message, lang, skipMemory, isGone }: ChatMessage) {
   const { db, languageModel, workflowEngine } = services;
   const language = lang === "zh" ? "Chinese" : "English";
-  const figures = countAssets(db);
+  const figures = await askLibrary(db, "countAssets");
   const instructions = [
     "You are the Plivora assistant. You help the user manage their 3D model asset library.",
     `Current library: ${figures.total} models, ${figures.withFiles} downloaded files.`,

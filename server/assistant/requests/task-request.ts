@@ -1,6 +1,6 @@
 import type { Database } from "better-sqlite3";
 import type { LanguageModel } from "../../ai/llm.ts";
-import { countAssets } from "../../assets/list/library-stats.ts";
+import { askLibrary } from "../../assets/library-questions.ts";
 import { type MemoryServices, rememberEpisode } from "./episodes.ts";
 import { type PlanServices, startPlan } from "./plan-start.ts";
 
@@ -22,7 +22,7 @@ interface TaskRequest {
 /** Plans a task and does it, or asks first, where the user wants to be asked. */
 export async function runTask(services: TaskServices, { message, modelIds, simulate, skipMemory }: TaskRequest) {
   const { db, languageModel, workflowEngine } = services;
-  const inputContext = { ...countAssets(db), modelIds };
+  const inputContext = { ...(await askLibrary(db, "countAssets")), modelIds };
   const plan = await workflowEngine.plan(message, inputContext, languageModel.callLLM);
   if (!plan.feasible) {
     const reply = plan.reason ? { reply: plan.reason } : { replyKey: "agentReply.cannotPlan" };
@@ -45,7 +45,7 @@ export async function runTask(services: TaskServices, { message, modelIds, simul
 
 /** What would be done for a task. Nothing of it is kept. */
 export async function simulateTask({ db, languageModel, workflowEngine }: TaskServices, message: string) {
-  const plan = await workflowEngine.plan(message, countAssets(db), languageModel.callLLM);
+  const plan = await workflowEngine.plan(message, await askLibrary(db, "countAssets"), languageModel.callLLM);
   if (plan.feasible) return workflowEngine.simulate(plan);
   return { feasible: false, reason: plan.reason || undefined };
 }

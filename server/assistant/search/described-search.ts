@@ -2,7 +2,7 @@ import type { Database } from "better-sqlite3";
 import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
 import { numberOf, textOf } from "../../../common/product/loose-values.ts";
 import type { CallLLM } from "../../ai/llm.ts";
-import { findModels } from "../../assets/list/model-list.ts";
+import { askLibrary } from "../../assets/library-questions.ts";
 import { type AssetRecord, tryParse } from "../../db/asset-record.ts";
 import { countOf, textsOf } from "../tools/tool-arguments.ts";
 
@@ -40,7 +40,8 @@ export async function findDescribed(
     rating: Math.ceil(numberOf(rating) ?? 0) || undefined, // 0 would leave out the assets without one
     sort: textOf(sort),
   };
-  return { params, models: findModels(db, query, { limit: countOf(limit, { usual: 20, most: 100 }) }) };
+  const range = { limit: countOf(limit, { usual: 20, most: 100 }) };
+  return { params, models: await askLibrary(db, "findModels", query, range) };
 }
 
 /** The parameters in a model's reply, which may have other words around them. */

@@ -7,7 +7,7 @@ import { ASSET_RELATIONS, addRelation, listRelations } from "../../assets/asset-
 import type { AssetServices } from "../../assets/asset-services.ts";
 import { listFileRows } from "../../assets/files/file-rows.ts";
 import { decideInboxAsset } from "../../assets/inbox.ts";
-import { findModels } from "../../assets/list/model-list.ts";
+import { askLibrary } from "../../assets/library-questions.ts";
 import { readMainPath } from "../../assets/main-file.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
@@ -121,11 +121,11 @@ export function createAssetTools(library: AssetToolLibrary): Record<string, Buil
     "asset.inbox.list": {
       description: "列出收件箱资产（按状态筛选）。默认 status=inbox。",
       parameters: schemaOf({ status: oneOf(INBOX_STATES), limit: NUMBER, offset: NUMBER }),
-      run(args) {
+      async run(args) {
         const status = INBOX_STATES.find((state) => state === args.status) ?? "inbox";
         const limit = countOf(args.limit, { usual: 50, most: 200 });
         const offset = countOf(args.offset, { usual: 0, most: Number.MAX_SAFE_INTEGER });
-        const assets = findModels(db, { inbox_status: status }, { limit, offset });
+        const assets = await askLibrary(db, "findModels", { inbox_status: status }, { limit, offset });
         return { assets, status, total: assets.length };
       },
     },

@@ -19,15 +19,14 @@ function addWithFile({ db, DIRS }: ReturnType<typeof openTools>, id: string, sta
   return putFile(`${DIRS.downloads}/${localName}`);
 }
 
-test("a search finds short words, wants all tags, and never answers more than 100 assets", () => {
+test("a search finds short words, wants all tags, and never answers more than 100 assets", async () => {
   const { db, run } = openTools();
   for (let index = 0; index < 120; index++) addAsset(db, { id: `a${index}`, name: "齿轮", tags: ["Part"] });
   addAsset(db, { id: "b", name: "Box", tags: ["Part", "Blue"] });
-  const count = (args: object) => run("search_models", args).count;
-  expect([count({ q: "齿轮" }), count({ limit: 500 }), count({ limit: -5 }), count({ limit: "3 or so" })]).toEqual([
-    20, 100, 20, 3,
-  ]);
-  expect([count({ tags: ["part", "Blue"] }), count({ tags: "BLUE" }), count({ q: "()" })]).toEqual([1, 1, 0]);
+  const counts = (...calls: object[]) =>
+    Promise.all(calls.map(async (args) => (await run("search_models", args)).count));
+  expect(await counts({ q: "齿轮" }, { limit: 500 }, { limit: -5 }, { limit: "3 or so" })).toEqual([20, 100, 20, 3]);
+  expect(await counts({ tags: ["part", "Blue"] }, { tags: "BLUE" }, { q: "()" })).toEqual([1, 1, 0]);
 });
 
 test("an edit takes the asset from its collection to another one, and out of no further one", () => {
@@ -102,15 +101,15 @@ test("a relation is stored once, between assets that are there", () => {
   ]);
 });
 
-test("assets leave the inbox for the library, or out of sight", () => {
+test("assets leave the inbox for the library, or out of sight", async () => {
   const { db, run, events } = openTools();
   for (const id of ["a", "b"]) addAsset(db, { id, tags: ["New"], inboxStatus: "inbox" });
   expect(run("asset.inbox.archive", { assetId: "a" })).toEqual({ ok: true, previous: "inbox", current: "active" });
   expect(run("asset.inbox.ignore", { id: "b" })).toEqual({ ok: true, previous: "inbox", current: "ignored" });
   expect(run("asset.inbox.ignore")).toEqual({ ok: false, error: "assetId required" });
   const list = (args: object) => run("asset.inbox.list", args);
-  expect(list({ status: "archived" })).toEqual({ assets: [], status: "inbox", total: 0 });
-  expect(list({ status: "ignored" }).assets).toMatchObject([{ id: "b", tags: ["New"] }]);
+  expect(await list({ status: "archived" })).toEqual({ assets: [], status: "inbox", total: 0 });
+  expect((await list({ status: "ignored" })).assets).toMatchObject([{ id: "b", tags: ["New"] }]);
   expect(events[0]).toEqual(["asset.inbox.updated", { id: "a", status: "active" }]);
 });
 
@@ -131,12 +130,12 @@ for (const [args, answer] of types) {
   });
 }
 
-test("figures and equal names leave out the trash", () => {
+test("figures and equal names leave out the trash", async () => {
   const { db, run } = openTools();
   for (const [id, name] of Object.entries({ a: "Vase", b: "VASE", c: "Lamp", d: "lamp" })) addAsset(db, { id, name });
   db.exec("UPDATE models SET deleted = 1 WHERE id = 'd'");
-  expect(run("find_duplicates").duplicates).toMatchObject([{ n: 2 }]);
-  expect(run("get_stats")).toEqual({
+  expect((await run("find_duplicates")).duplicates).toMatchObject([{ n: 2 }]);
+  expect(await run("get_stats")).toEqual({
     total: 3,
     withFiles: 0,
     byType: [{ assetType: "3d_model", n: 3 }],

@@ -7,9 +7,7 @@ import { editAsset } from "../../assets/asset-edit.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
 import { listCollectionRows } from "../../assets/collections/collections.ts";
 import type { CoverServices } from "../../assets/covers/first-cover.ts";
-import { countAssets } from "../../assets/list/library-stats.ts";
-import { findModels } from "../../assets/list/model-list.ts";
-import { listSharedNames } from "../../assets/maintenance/duplicate-names.ts";
+import { askLibrary } from "../../assets/library-questions.ts";
 import { trashAsset } from "../../assets/trash/asset-trashing.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
@@ -33,9 +31,9 @@ export function createLibraryTools(library: LibraryToolLibrary): Record<string, 
       description: "搜索模型库",
       parameters: schemaOf({ q: TEXT, limit: NUMBER, tags: LIST, sort: TEXT }),
       mcpExposed: true,
-      run({ q, tags, sort, limit }) {
+      async run({ q, tags, sort, limit }) {
         const query = { q: firstText(q), tags: textsOf(tags).join(","), sort };
-        const models = findModels(db, query, { limit: countOf(limit, { usual: 20, most: 100 }) });
+        const models = await askLibrary(db, "findModels", query, { limit: countOf(limit, { usual: 20, most: 100 }) });
         return { models, count: models.length };
       },
     },
@@ -77,13 +75,13 @@ export function createLibraryTools(library: LibraryToolLibrary): Record<string, 
       description: "获取库统计信息",
       parameters: schemaOf({}),
       mcpExposed: true,
-      run: () => countAssets(db),
+      run: () => askLibrary(db, "countAssets"),
     },
     find_duplicates: {
       description: "查找可能重复的模型",
       parameters: schemaOf({}),
       mcpExposed: true,
-      run: () => ({ duplicates: listSharedNames(db) }),
+      run: async () => ({ duplicates: await askLibrary(db, "listSharedNames") }),
     },
     list_collections: {
       description: "列出所有合集",

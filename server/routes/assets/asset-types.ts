@@ -1,6 +1,7 @@
 import type { Express } from "express";
+import { askLibrary } from "../../assets/library-questions.ts";
 import { findLostAnalyses } from "../../assets/maintenance/lost-analyses.ts";
-import { listUnfinishedDownloads, trashUnfinishedDownloads } from "../../assets/maintenance/unfinished-downloads.ts";
+import { trashUnfinishedDownloads } from "../../assets/maintenance/unfinished-downloads.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 type Context = Pick<
@@ -16,20 +17,20 @@ type Context = Pick<
 >;
 
 export function registerAssetTypeRoutes(app: Express, ctx: Context): void {
-  app.get("/api/asset-types", (_req, res) => {
-    res.json(ctx.assetTypesService.listAssetTypes());
+  app.get("/api/asset-types", async (_req, res) => {
+    res.json(await ctx.assetTypesService.listAssetTypes());
   });
 
-  app.post("/api/assets/reconcile", ctx.localOnly, ({ body, actor }, res) => {
+  app.post("/api/assets/reconcile", ctx.localOnly, async ({ body, actor }, res) => {
     const dryRun = body.dryRun !== false;
-    const { total, pendingNoJob, noLocalFile, queueable, queue } = findLostAnalyses(ctx);
-    const unfinished = listUnfinishedDownloads(ctx.db);
+    const { total, pendingNoJob, noLocalFile, queueable, queue } = await findLostAnalyses(ctx);
+    if (!dryRun) queue();
+    const unfinished = await askLibrary(ctx.db, "listUnfinishedDownloads");
     const found = { dryRun, total, pendingNoJob, noLocalFile, staleMakerworldImports: unfinished.length };
     if (dryRun) {
       res.json({ ...found, wouldEnqueue: queueable, wouldRemoveStaleMw: unfinished.length });
       return;
     }
-    queue();
     trashUnfinishedDownloads(ctx, unfinished, actor);
     res.json({ ...found, enqueued: queueable, removedStaleMw: unfinished.length });
   });

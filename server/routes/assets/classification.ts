@@ -1,22 +1,21 @@
 import type { Express } from "express";
 import { classifyLibrary } from "../../assets/classification/auto-classify.ts";
-import { findSeries } from "../../assets/classification/series.ts";
-import { findSourceDuplicates } from "../../assets/classification/source-duplicates.ts";
+import { askLibraryForJson } from "../../assets/library-questions.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 type Context = Pick<RouteContext, "db" | "localOnly" | "emitEvent" | "syncModelTags" | "writeMetadata">;
 
 /** What belongs together in the library: by source, by words, by name. */
 export function registerClassificationRoutes(app: Express, ctx: Context): void {
-  app.get("/api/duplicates", (_req, res) => {
-    res.json(findSourceDuplicates(ctx.db));
+  app.get("/api/duplicates", async (_req, res) => {
+    res.type("json").send(await askLibraryForJson(ctx.db, "findSourceDuplicates"));
   });
 
-  app.post("/api/auto-classify", ctx.localOnly, ({ actor }, res) => {
-    res.json({ success: true, changed: classifyLibrary(ctx, actor) });
+  app.post("/api/auto-classify", ctx.localOnly, async ({ actor }, res) => {
+    res.json({ success: true, changed: await classifyLibrary(ctx, actor) });
   });
 
-  app.get("/api/series-detect", (_req, res) => {
-    res.json({ series: findSeries(ctx.db) });
+  app.get("/api/series-detect", async (_req, res) => {
+    res.type("json").send(await askLibraryForJson(ctx.db, "findSeries"));
   });
 }

@@ -1,7 +1,7 @@
 import type { Express } from "express";
 import { isExecutable } from "../../assets/files/executable-types.ts";
 import { attachFile } from "../../assets/files/file-attachment.ts";
-import { readFileStats } from "../../assets/files/file-stats.ts";
+import { askLibrary } from "../../assets/library-questions.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
 
@@ -39,7 +39,7 @@ export function registerFileAttachmentRoutes(app: Express, ctx: Context): void {
     }
   });
 
-  app.get("/api/files/stats", (_req, res) => {
-    res.json(readFileStats(ctx.db));
+  app.get("/api/files/stats", async (_req, res) => {
+    res.json(await askLibrary(ctx.db, "readFileStats"));
   });
 }

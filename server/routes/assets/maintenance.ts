@@ -3,7 +3,8 @@ import { takeCoversFromArchives } from "../../assets/maintenance/archive-covers.
 import { repairArchivePaths } from "../../assets/maintenance/archive-paths.ts";
 import { repairAssetTypes } from "../../assets/maintenance/asset-types.ts";
 import { listDeadLinks } from "../../assets/maintenance/dead-links.ts";
-import { trashDuplicates, trashNearDuplicates } from "../../assets/maintenance/duplicate-names.ts";
+import type { DuplicateKind } from "../../assets/maintenance/duplicate-names.ts";
+import { trashDuplicates } from "../../assets/maintenance/duplicate-removal.ts";
 import { findLostAnalyses } from "../../assets/maintenance/lost-analyses.ts";
 import { makeWaitingCovers } from "../../assets/maintenance/waiting-covers.ts";
 import { rebuildFromSidecars, reconcileDatabaseIndexes } from "../../db/rebuild-index.ts";
@@ -25,7 +26,7 @@ export function registerIndexRebuildRoutes(app: Express, ctx: Context): void {
   app.post("/api/rebuild-index", localOnly, async (_req, res) => {
     const result = await rebuildFromSidecars(db, DIRS.metadata);
     appLog("info", `Rebuild index: ${result.rebuilt} models recovered; ${result.preserved} existing models retained`);
-    findLostAnalyses(ctx).queue();
+    (await findLostAnalyses(ctx)).queue();
     void makeWaitingCovers(ctx);
     res.json(result);
   });
@@ -34,8 +35,8 @@ export function registerIndexRebuildRoutes(app: Express, ctx: Context): void {
 export function registerRepairRoutes(app: Express, ctx: Context): void {
   const { db, localOnly } = ctx;
 
-  app.post("/api/admin/dedup-fuzzy", localOnly, answerDeleted("near-duplicate", trashNearDuplicates));
-  app.post("/api/admin/dedup", localOnly, answerDeleted("duplicate", trashDuplicates));
+  app.post("/api/admin/dedup-fuzzy", localOnly, answerDeleted("near-duplicate"));
+  app.post("/api/admin/dedup", localOnly, answerDeleted("duplicate"));
 
   app.post("/api/admin/gen-covers-batch", localOnly, async (_req, res) => {
     const { fixed: generated, skipped, total } = await takeCoversFromArchives(ctx);
@@ -54,16 +55,16 @@ export function registerRepairRoutes(app: Express, ctx: Context): void {
     res.json({ ...tally, message, messageKey: "admin.fixedAssetTypes", messageArgs: [tally.fixed] });
   });
 
-  function answerDeleted(kind: keyof typeof DELETED_KEYS, trash: typeof trashDuplicates): RequestHandler {
+  function answerDeleted(kind: DuplicateKind): RequestHandler {
     return async (_req, res) => {
-      const deleted = await trash(db);
+      const deleted = await trashDuplicates(db, kind);
       const message = `Deleted ${deleted} ${kind} entries`;
       res.json({ deleted, message, messageKey: DELETED_KEYS[kind], messageArgs: [deleted] });
     };
   }
 }
 
-const DELETED_KEYS = {
+const DELETED_KEYS: Record<DuplicateKind, string> = {
   duplicate: "admin.deletedDuplicates",
   "near-duplicate": "admin.deletedNearDuplicates",
 };

@@ -1,5 +1,6 @@
 import type { Express } from "express";
-import { emptyTrash, findTrashed, listTrash, purgeAsset, restoreAsset } from "../../assets/trash/trash.ts";
+import { askLibraryForJson } from "../../assets/library-questions.ts";
+import { emptyTrash, findTrashed, purgeAsset, restoreAsset } from "../../assets/trash/trash.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 type Context = Pick<
@@ -8,8 +9,8 @@ type Context = Pick<
 >;
 
 export function registerTrashRoutes(app: Express, ctx: Context): void {
-  app.get("/api/trash", (_req, res) => {
-    res.json(listTrash(ctx.db));
+  app.get("/api/trash", async (_req, res) => {
+    res.type("json").send(await askLibraryForJson(ctx.db, "listTrash"));
   });
 
   app.post("/api/trash/:id/restore", ({ params, actor }, res) => {

@@ -1,6 +1,5 @@
-import type { Database } from "better-sqlite3";
 import type { Express } from "express";
-import { parseArr } from "../../db/asset-record.ts";
+import { askLibrary } from "../../assets/library-questions.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { createAgentOpenApi } from "./agent-openapi.ts";
 
@@ -37,14 +36,9 @@ export function registerAgentContextRoutes(
   app: Express,
   { db, BUILTIN_TOOLS, PORT }: Pick<RouteContext, "db" | "BUILTIN_TOOLS" | "PORT">,
 ): void {
-  app.get("/api/agent/context", (_req, res) => {
+  app.get("/api/agent/context", async (_req, res) => {
     res.json({
-      library: countLibrary(db),
-      recentModels: listNewest(db),
-      collections: db.prepare("SELECT id, name, type FROM collections ORDER BY name").all(),
-      topTags: db
-        .prepare("SELECT tag, COUNT(*) AS count FROM model_tags GROUP BY tag ORDER BY count DESC LIMIT 20")
-        .all(),
+      ...(await askLibrary(db, "describeLibrary")),
       availableTools: [...BUILTIN_TOOLS.keys()].map((name) => ({ name, description: DESCRIPTIONS.get(name) ?? name })),
       apiVersion: "2.0",
       endpoints: ENDPOINTS,
@@ -54,31 +48,4 @@ export function registerAgentContextRoutes(
   app.get("/api/openapi.json", (_req, res) => {
     res.json(createAgentOpenApi(PORT));
   });
-}
-
-function countLibrary(db: Database): unknown {
-  return db
-    .prepare(`
-      SELECT COUNT(*) AS total,
-        COUNT(*) FILTER (WHERE source = 'makerworld') AS makerworld,
-        COUNT(*) FILTER (WHERE source = 'printables') AS printables,
-        COUNT(*) FILTER (WHERE source = 'local') AS local_count,
-        COUNT(*) FILTER (WHERE files <> '[]') AS withFiles,
-        COUNT(*) FILTER (WHERE rating >= 4) AS highRated
-      FROM models
-      WHERE deleted = 0
-    `)
-    .get();
-}
-
-function listNewest(db: Database): unknown[] {
-  return db
-    .prepare<[], { tags: string | null }>(`
-      SELECT id, name, tags, source, rating, addedAt FROM models
-      WHERE +deleted = 0 -- else all live assets would be fetched and sorted
-      ORDER BY addedAt DESC
-      LIMIT 10
-    `)
-    .all()
-    .map((model) => ({ ...model, tags: parseArr(model.tags) }));
 }

@@ -35,8 +35,8 @@ export function createV1Router(ctx: Context): Router {
     res.json(createV1OpenApiSpec());
   });
   registerWorkerEnrollmentRoute(router, ctx);
-  router.get("/asset-types", requireScope(SCOPES.ASSETS_READ), (_req, res) => {
-    res.json(ctx.assetTypesService.listAssetTypes());
+  router.get("/asset-types", requireScope(SCOPES.ASSETS_READ), async (_req, res) => {
+    res.json(await ctx.assetTypesService.listAssetTypes());
   });
   registerV1TaskRoutes(router, ctx);
 

@@ -1,0 +1,40 @@
+import { expect, test } from "vitest";
+import { createTestFolder } from "../../testing/folders.ts";
+import { libraryOptions } from "../../testing/library.ts";
+import { openLibrary } from "../db/library.ts";
+import { createLibraryAnswers } from "./library-answers.ts";
+import { askLibrary, askLibraryForJson } from "./library-questions.ts";
+
+async function openLargeLibrary() {
+  const db = await openLibrary(libraryOptions(createTestFolder()));
+  db.exec(`
+    WITH RECURSIVE numbers(number) AS (SELECT 1 UNION ALL SELECT number + 1 FROM numbers WHERE number < 6000)
+    INSERT INTO models (id, name, addedAt, deleted)
+    SELECT 'm' || number, 'Castle ' || number % 50, '2026-01-01', number % 9 = 0 FROM numbers
+  `);
+  return db;
+}
+
+test("a library that is too large for the event loop is listed alike, with the change just made", async () => {
+  const db = await openLargeLibrary();
+  const { listModels } = createLibraryAnswers(db);
+  for (const query of [{ q: "castle 7", sort: "name" }, { page: "125" }, { file_state: ["none", "local"] }]) {
+    db.exec("UPDATE models SET rating = rating + 1, source = rating WHERE id = 'm7'");
+    const ask = () => askLibraryForJson(db, "listModels", query);
+    const answers = await Promise.all([ask(), ask(), ask()]);
+    for (const answer of answers) expect(String(answer)).toBe(JSON.stringify(listModels(query)));
+  }
+  db.close();
+});
+
+test("every other question has the same answer in a thread", async () => {
+  const db = await openLargeLibrary();
+  const { listModels: _, findModels, findDuplicateNames, ...answers } = createLibraryAnswers(db);
+  const wanted = [{ q: "castle 7" }, { limit: 3, offset: 2 }] as const;
+  expect(await askLibrary(db, "findModels", ...wanted)).toEqual(findModels(...wanted));
+  expect(await askLibrary(db, "findDuplicateNames", "duplicate")).toEqual(findDuplicateNames("duplicate"));
+  for (const question of Object.keys(answers) as (keyof typeof answers)[]) {
+    expect(await askLibrary(db, question)).toEqual(answers[question]());
+  }
+  db.close();
+});

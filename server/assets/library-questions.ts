@@ -1,0 +1,85 @@
+import type { Database } from "better-sqlite3";
+import { createJobRunner } from "../files/worker-jobs.ts";
+import { createLibraryAnswers, type LibraryAnswers } from "./library-answers.ts";
+import type { LibraryJobs } from "./library-worker.ts";
+
+type Question = keyof LibraryAnswers;
+type Input<Asked extends Question> = Parameters<LibraryAnswers[Asked]>;
+type Thread = ReturnType<typeof createThread>;
+type Answer<Asked extends Question> = ReturnType<LibraryAnswers[Asked]>;
+
+/** So many are looked through in a few milliseconds, which is less than it takes to ask a thread. */
+const MAX_ASSETS_READ_AT_ONCE = 5_000;
+
+/** A second thread answers short questions while the first is busy with a long one. */
+const THREADS = 2;
+const KEPT_FOR_MS = 60_000;
+/** The files of a million assets are matched in memory. */
+const HEAP_MIB = 2048;
+
+/** Each library that was asked, by its connection. */
+const libraries = new WeakMap<Database, ReturnType<typeof openForQuestions>>();
+
+/** Asks about the library as a whole. A large one is read in a thread, so that nobody else waits for the answer. */
+export async function askLibrary<Asked extends Question>(
+  db: Database,
+  question: Asked,
+  ...input: Input<Asked>
+): Promise<Answer<Asked>> {
+  const library = openOnce(db);
+  if (library.isSmall()) return library.answer(question, input);
+  return (await library.inThread((run) => run("answer", db.name, question, input))) as Answer<Asked>;
+}
+
+/** The same as JSON, for long answers: writing it would hold up the others, too. */
+export async function askLibraryForJson<Asked extends Question>(
+  db: Database,
+  question: Asked,
+  ...input: Input<Asked>
+): Promise<Buffer> {
+  const library = openOnce(db);
+  if (library.isSmall()) return Buffer.from(JSON.stringify(library.answer(question, input)));
+  const { buffer } = await library.inThread((run) => run("answerAsJson", db.name, question, input));
+  return Buffer.from(buffer);
+}
+
+function openOnce(db: Database) {
+  const library = libraries.get(db) ?? openForQuestions(db);
+  libraries.set(db, library);
+  return library;
+}
+
+function openForQuestions(db: Database) {
+  const answers = createLibraryAnswers(db);
+  const readLastRow = db.prepare<[], number | null>("SELECT MAX(rowid) FROM models").pluck();
+  const threads = Array.from({ length: THREADS }, createThread);
+  return { isSmall, answer, inThread };
+
+  /** Only this very connection sees a library in memory. */
+  function isSmall(): boolean {
+    return db.memory || (readLastRow.get() ?? 0) <= MAX_ASSETS_READ_AT_ONCE;
+  }
+
+  function answer<Asked extends Question>(question: Asked, input: Input<Asked>): Answer<Asked> {
+    const find = answers[question] as (...input: Input<Asked>) => Answer<Asked>;
+    return find(...input);
+  }
+
+  async function inThread<Result>(work: (run: Thread["run"]) => Promise<Result>): Promise<Result> {
+    const leastBusy = threads.reduce((best, thread) => (thread.waiting < best.waiting ? thread : best));
+    leastBusy.waiting++;
+    try {
+      return await work(leastBusy.run);
+    } finally {
+      leastBusy.waiting--;
+    }
+  }
+}
+
+function createThread() {
+  const run = createJobRunner<LibraryJobs>("server/assets/library-worker", {
+    idleMs: KEPT_FOR_MS,
+    heapMib: HEAP_MIB,
+  });
+  return { run, waiting: 0 };
+}
