@@ -116,7 +116,7 @@ async function importNew(library: Library, request: RemoteImportRequest, call: R
 
 function findBySourceUrl(db: Database, sourceUrl: string): string | undefined {
   return db
-    .prepare<[string], string>("SELECT id FROM models WHERE sourceUrl = ? AND deleted = 0 LIMIT 1")
+    .prepare<[string], string>("SELECT id FROM models WHERE sourceUrl = ? AND +deleted = 0 LIMIT 1")
     .pluck()
     .get(sourceUrl);
 }
