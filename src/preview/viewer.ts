@@ -5,6 +5,7 @@ import { byId, setHidden } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 import { beginPreview, type CurrentPreview, currentPreview } from "./current-preview.ts";
 import { hideImageArea, hidePlaceholder, isImageAreaShown, showPlaceholder } from "./image-area.ts";
+import { loadFailureText } from "./load-failure-text.ts";
 import { sizeOfMeshes, volumeOfMeshes } from "./mesh-measures.ts";
 import { previewFilePath } from "./preview-address.ts";
 import { createPreviewTimingProbe } from "./preview-timing.ts";
@@ -137,7 +138,7 @@ function startLoading(
   const fail = (error: unknown) => {
     timing.cancel(preview.generation);
     hideImageArea(); // the file before may still be seen there
-    showPlaceholder(translate(scene ? "viewer.modelLoadFailed" : "viewer.webglUnavailable"));
+    showPlaceholder(scene ? loadFailureText(preview.extension) : translate("viewer.webglUnavailable"));
     onError(error);
   };
   if (!scene) {

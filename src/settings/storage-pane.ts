@@ -1,6 +1,8 @@
 import { apiClient } from "../shell/api.ts";
 import { byId, setText } from "../shell/element.ts";
+import { failureReason } from "../shell/failure-reason.ts";
 import { onLanguageChanged, translate } from "../shell/i18n.ts";
+import { showToast } from "../shell/toast.ts";
 
 type Tone = "ok" | "danger";
 
@@ -33,8 +35,9 @@ async function saveFolder(): Promise<void> {
     await apiClient.post("/api/settings", { downloadsDir: folder });
     folderLine = () => translate("settings.newDirPrefix", folder);
     say(() => translate("settings.savedRestartHint"), "ok");
-  } catch {
+  } catch (error) {
     say(() => translate("settings.saveFailed"), "danger");
+    showToast(failureReason(error), "error"); // the server knows what is wrong with the folder
   }
 }
 

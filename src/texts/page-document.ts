@@ -214,6 +214,10 @@ export const pageDocument = {
     "Folder where model files are saved (restart the app after changing)",
     "模型文件的保存文件夹（修改后需重启应用）",
   ],
+  "html.storageMoveHint": [
+    "Files that are already in the library don't move along: save the new path, quit Plivora, move everything from the current folder into the new one, and start again.",
+    "库中已有的文件不会自动移动：请先保存新路径并退出 Plivora，把当前文件夹中的全部内容移到新文件夹，然后重新启动。",
+  ],
   "html.storagePathPh": ["New path, e.g. D:\\Plivora\\data", "新路径，例如 D:\\Plivora\\data"],
   "html.pmTitle": ["Plugin Manager", "插件管理"],
   "html.pmTabRp": ["Plugins", "插件"],

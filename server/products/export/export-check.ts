@@ -70,7 +70,8 @@ export async function gatherExport({ db, DIRS }: ExportLibrary, product: Product
 
 /** In characters that every header and volume takes. */
 export function packageFilename({ id, name, properties: { sku, title } }: ProductAsset): string {
-  const stem = sanitizeFilename(sku || title || name, `product_${id.slice(0, 8)}`)
+  const words = (sku || title || name).replace(/[/\\]/g, "_"); // a slash parts no folders here: "Vase 1/2"
+  const stem = sanitizeFilename(words, `product_${id.slice(0, 8)}`)
     .replace(/[^\x20-\x7e]/g, "_")
     .slice(0, MAX_STEM_LENGTH);
   return `${stem}.productpack`;

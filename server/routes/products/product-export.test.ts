@@ -31,7 +31,7 @@ async function startExport() {
     assetType: "product",
     folder: "lamp",
     files: [photo, { name: "remote.png", url: "https://shop.example/remote.png", downloaded: false }],
-    properties: { sku: "杯子-01", media },
+    properties: { sku: "杯子/A-01", media },
   });
   putFile(join(DIRS.downloads, "lamp/photo.png"), "lamp");
   addAsset(db, { id: "bulb", folder: "bulb", files: [{ ...photo, name: "photo.png" }] });
@@ -67,11 +67,11 @@ test("a product leaves with the files of all that belongs to it, and what was sa
     linkedAssetCount: 1,
     declaredFileCount: 2,
     totalBytes: 8,
-    suggestedFilename: "__-01.productpack",
+    suggestedFilename: "___A-01.productpack",
   });
   const { headers, names, product, manifest, compatibility } = await exportAndRead();
   expect(headers.get("Content-Type")).toBe("application/vnd.plivora.productpack+zip");
-  expect(headers.get("Content-Disposition")).toBe('attachment; filename="__-01.productpack"');
+  expect(headers.get("Content-Disposition")).toBe('attachment; filename="___A-01.productpack"');
   expect(names).toEqual(["assets/images/Photo.PNG", "assets/images/photo_2.png"]);
   expect(compatibility.warnings).toEqual([]);
   expect(manifest).toMatchObject({ counts: { media: 3, linkedAssets: 1, files: 3 } });

@@ -14,6 +14,8 @@ const LONGEST_LAST_WORDS = 20_000;
 
 /** What was typed and not sent yet, with the asset that it belongs to: the panel may show another one by then. */
 let unsaved: { asset: Asset; text: string; timer: ReturnType<typeof setTimeout> } | null = null;
+/** The field's text as the server last had it. */
+let knownText = "";
 let hintTimer: ReturnType<typeof setTimeout> | undefined;
 
 export function bindAssetNotes(): void {
@@ -31,9 +33,20 @@ export function bindAssetNotes(): void {
 }
 
 export function renderNotes(asset: Asset): void {
-  const field = byId<HTMLTextAreaElement>("model-notes");
-  if (field) field.value = asset.notes ?? "";
+  fillField(asset);
   showHint("");
+}
+
+/** Shows notes that were written elsewhere, unless the field holds words that the server doesn't have yet. */
+export function refreshNotes(asset: Asset): void {
+  if (byId<HTMLTextAreaElement>("model-notes")?.value === knownText) fillField(asset);
+}
+
+function fillField({ notes }: Asset): void {
+  const field = byId<HTMLTextAreaElement>("model-notes");
+  if (!field) return;
+  if (field.value !== notes) field.value = notes ?? ""; // else the caret would move
+  knownText = field.value;
 }
 
 /** Doesn't wait for the pause in typing any longer. */
@@ -52,9 +65,11 @@ async function saveNotes(send: (asset: Asset, notes: string) => Promise<unknown>
   clearTimeout(timer);
   unsaved = null;
   updateAssetRecord(asset, { notes: text }); // even if the server refuses, the text stays where it is seen
-  const isShown = () => detailApp.getCurrentModelId() === asset.id && !unsaved;
+  const isOpen = () => detailApp.getCurrentModelId() === asset.id;
+  const isShown = () => isOpen() && !unsaved;
   try {
     await send(asset, text);
+    if (isOpen()) knownText = text;
   } catch (error) {
     if (isShown()) showHint(translate("settings.saveFailed"));
     showToast(errorMessage(error), "error");

@@ -20,8 +20,12 @@ export function bindCollectionSelect(app: Pick<AppContext, "getCollections" | "r
   });
   libraryStore.on("collections:changed", () => {
     const asset = findDetailAsset(detailApp.getCurrentModelId());
-    if (asset && document.activeElement !== select) renderCollectionSelect(asset); // the user may be choosing
+    if (asset) refreshCollectionSelect(asset);
   });
+}
+
+export function refreshCollectionSelect(asset: Asset): void {
+  if (document.activeElement !== byId("model-collection-select")) renderCollectionSelect(asset); // the user may be choosing
 }
 
 export function renderCollectionSelect(asset: Asset): void {

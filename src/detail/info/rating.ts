@@ -19,6 +19,11 @@ export function renderRatingStars(asset: Asset): void {
   byId("rating-stars")?.replaceChildren(...stars);
 }
 
+/** Keeps the stars, one of which may have the focus. */
+export function refreshRating({ rating }: Asset): void {
+  lightStars(rating ?? 0);
+}
+
 export function bindRating({ renderLibrary }: Pick<AppContext, "renderLibrary">): void {
   redrawLibrary = renderLibrary;
 }

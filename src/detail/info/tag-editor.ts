@@ -25,6 +25,12 @@ export function renderTagEditor(asset: Asset): void {
   byId("tag-editor")?.replaceChildren(...tags.map((tag, place) => createChip(asset, tag, place)));
 }
 
+/** Keeps the chips, one of which may have the focus, unless the tags were changed elsewhere. */
+export function refreshTags(asset: Asset): void {
+  const shown = [...(byId("tag-editor")?.children ?? [])].map((chip) => (chip as HTMLElement).title);
+  if (shown.join() !== compactList(asset.tags).join()) renderTagEditor(asset);
+}
+
 export function removeDetailTag(asset: Asset, tag: string): Promise<boolean> {
   return changeTags(asset, (tags) => tags.filter((other) => other !== tag));
 }

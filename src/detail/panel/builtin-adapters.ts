@@ -1,6 +1,8 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { hideImageArea, showPicture, showPlaceholder } from "../../preview/image-area.ts";
+import { loadFailureText } from "../../preview/load-failure-text.ts";
 import { showMediaPreview } from "../../preview/media-preview.ts";
+import { previewUrlExtension } from "../../preview/preview-address.ts";
 import { clearViewerObject, loadModelPreview, resetViewer } from "../../preview/viewer.ts";
 import { captureViewerCover } from "../../preview/viewer-cover.ts";
 import { assetCoverUrl } from "../../shell/asset-addresses.ts";
@@ -77,7 +79,7 @@ function showModel(asset: Asset, url: string): void {
       const { cover } = findDetailAsset(asset.id) ?? asset; // it may have got one while the model was read
       if (!cover) captureViewerCover(asset.id, url);
     },
-    () => showCover(asset, translate("viewer.modelLoadFailed")),
+    () => showCover(asset, loadFailureText(previewUrlExtension(url))),
   );
 }
 

@@ -10,13 +10,13 @@ import { loadVersionList } from "../files/file-list-versions.ts";
 import { renderModelFileStrip } from "../files/model-file-strip.ts";
 import { hideAnalysisPanel, renderAnalysisPanel } from "../info/analysis-panel.ts";
 import { renderAssetMeta, renderAssetTypeBadge, renderAssetTypeSection } from "../info/asset-info.ts";
-import { bindAssetNotes, renderNotes, saveNotesNow } from "../info/asset-notes.ts";
-import { bindCollectionSelect, renderCollectionSelect } from "../info/collection-select.ts";
-import { bindRating, renderRatingStars } from "../info/rating.ts";
-import { bindTagEditor, renderTagEditor } from "../info/tag-editor.ts";
+import { bindAssetNotes, refreshNotes, renderNotes, saveNotesNow } from "../info/asset-notes.ts";
+import { bindCollectionSelect, refreshCollectionSelect, renderCollectionSelect } from "../info/collection-select.ts";
+import { bindRating, refreshRating, renderRatingStars } from "../info/rating.ts";
+import { bindTagEditor, refreshTags, renderTagEditor } from "../info/tag-editor.ts";
 import { detailApp, findDetailAsset, onFileAdded } from "../shown-asset.ts";
 import { bindSourceHealth, renderSourceHealth } from "../source/source-health.ts";
-import { renderFileActions } from "./detail-header.ts";
+import { renderDetailHeader, renderFileActions } from "./detail-header.ts";
 
 onFileAdded(renderFacts);
 
@@ -30,7 +30,7 @@ export function bindDetailSections(app: Pick<AppContext, "getCollections" | "ren
     saveNotesNow();
     withShownAsset(renderDetailSections);
   });
-  libraryStore.on("models:changed", () => withShownAsset(renderFacts));
+  libraryStore.on("models:changed", () => withShownAsset(refreshAsset));
 }
 
 /** Fills everything below and above the viewer with an asset. */
@@ -46,6 +46,16 @@ export function renderDetailSections(asset: Asset): void {
   renderSourceHealth(asset);
   renderNotes(asset);
   setHidden("detail-inbox-section", asset.inbox_status !== "inbox");
+}
+
+/** Another window, the assistant or a change of many assets may have changed the one that is shown. */
+function refreshAsset(asset: Asset): void {
+  renderDetailHeader(asset);
+  renderFacts(asset);
+  refreshRating(asset);
+  refreshTags(asset);
+  refreshCollectionSelect(asset);
+  refreshNotes(asset);
 }
 
 /** What the server finds out about an asset, which may go on while it is shown. */

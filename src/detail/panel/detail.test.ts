@@ -108,6 +108,16 @@ test("what the server finds out about the open asset is shown, and what is being
   expect(field("model-notes").value).toBe("half a sen");
 });
 
+test("what was changed elsewhere is shown at once, so that nothing is built on what was there before", () => {
+  openDetail("a");
+  models = [{ ...models[0]!, name: "New", tags: ["New"], rating: 4, notes: "written in the other window" }];
+  libraryStore.emit("models:changed");
+  expect(field("detail-name").textContent).toBe("New");
+  expect(field("tag-editor").textContent).toBe("New");
+  expect(document.querySelectorAll("#rating-stars .on")).toHaveLength(4);
+  expect(field("model-notes").value).toBe("written in the other window");
+});
+
 test("an asset can be put into projects, and one that was put into a smart view is in none", () => {
   collections = [
     { id: "p", name: "Project" },

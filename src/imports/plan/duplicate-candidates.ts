@@ -8,6 +8,8 @@ export interface DuplicateCandidate {
   decisionKey: string;
   existingId: string;
   name: string;
+  /** Several files of a folder may have the same name. */
+  path?: string;
   existingName: string | null;
   fileCount: number;
   size: number;
@@ -17,9 +19,10 @@ export interface DuplicateCandidate {
 /** The units of a folder have keys that hold for every preview and for the import. */
 export function duplicatesAmongUnits(units: readonly PreviewedUnit[]): DuplicateCandidate[] {
   return units.flatMap((unit) => {
-    const { decisionKey, existingId, name, existingName = null, fileCount = 0, size = 0, userDecision = null } = unit;
+    const { decisionKey, existingId, existingName = null, fileCount = 0, size = 0, userDecision = null } = unit;
     if (!decisionKey || !existingId) return [];
-    return [{ decisionKey, existingId, name, existingName, fileCount, size, userDecision }];
+    const { name, path } = unit;
+    return [{ decisionKey, existingId, name, path, existingName, fileCount, size, userDecision }];
   });
 }
 

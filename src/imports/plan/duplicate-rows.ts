@@ -35,7 +35,7 @@ export function bindDuplicates(onChoice: () => Promise<void>): void {
 }
 
 export function duplicateRow(candidate: DuplicateCandidate): HTMLElement {
-  const { decisionKey, existingId, name, existingName, fileCount, size, userDecision } = candidate;
+  const { decisionKey, existingId, name, path, existingName, fileCount, size, userDecision } = candidate;
   const incoming = translate("importPreflight.duplicateIncoming", name);
   // Such an asset is only planned: another file of the same import will become it, so there is nothing to look at yet.
   const isPlanned = existingId.startsWith("preview-");
@@ -56,7 +56,7 @@ export function duplicateRow(candidate: DuplicateCandidate): HTMLElement {
       "div",
       { className: "pair" },
       el("p", { className: "hint" }, translate("importPreflight.duplicateTitle")),
-      el("p", { className: "cut", title: incoming }, incoming),
+      el("p", { className: "cut", title: path ? `${incoming}\n${path}` : incoming }, incoming),
       el("p", { className: "cut hint", title: existing }, existing),
     ),
     !isPlanned &&

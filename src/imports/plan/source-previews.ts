@@ -26,6 +26,8 @@ export interface SourcePreview {
 
 export interface PreviewedUnit {
   name: string;
+  /** Of its first file. */
+  path?: string;
   size?: number;
   fileCount?: number;
   decisionKey?: string;

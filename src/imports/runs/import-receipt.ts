@@ -1,7 +1,7 @@
 import { ApiError } from "../../shell/api.ts";
 import { byId, el } from "../../shell/element.ts";
 import { failureReason, withoutSystemCall } from "../../shell/failure-reason.ts";
-import { translate } from "../../shell/i18n.ts";
+import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { showToast, type ToastKind } from "../../shell/toast.ts";
 import { type ProgressTone, showFolderProgress, showFolderReceipt } from "../dialog/folder-pane.ts";
 import { closeImportModal, isImportModalOpen } from "../dialog/import-dialog.ts";
@@ -26,6 +26,16 @@ const COUNTS = {
   review: { key: "settings.importReceiptReview", tone: "tone-warn" },
   failed: { key: "settings.importReceiptFailed", tone: "tone-danger" },
 } as const satisfies Record<Outcome, unknown>;
+
+/** Why something stayed out, by the server's reason. */
+const SUFFIXES_OF_IGNORED: ReadonlyMap<string, TextKey> = new Map<string, TextKey>([
+  ["unsupported_extension", "settings.unsupportedFileSuffix"],
+  ["unsupported_filesystem_entry", "settings.unsupportedFileSuffix"],
+  ["symbolic_link_not_followed", "settings.linkSuffix"],
+  ["directory_unreadable", "settings.unreadableSuffix"],
+  ["file_unreadable", "settings.unreadableSuffix"],
+  ["folder_depth_limit", "settings.tooDeepSuffix"],
+]);
 
 /** Says what became of everything: in the folder pane, and in a notice when the dialog has been closed meanwhile. */
 export function showImportReceipt(receipt: Receipt, { status, runId }: { status: string; runId?: string }): void {
@@ -109,7 +119,8 @@ function describeItem(item: ReceiptItem, outcome: ReturnType<typeof outcomeOf>):
 }
 
 function describeIgnored(item: ReceiptItem): string {
-  if (item.reason === "unsupported_extension") return translate("settings.unsupportedFileSuffix");
+  const suffix = item.reason ? SUFFIXES_OF_IGNORED.get(item.reason) : undefined;
+  if (suffix) return translateKey(suffix);
   return isPassedOver(item) ? translate("settings.ignoredItemSuffix") : "";
 }
 
