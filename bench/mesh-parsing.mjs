@@ -10,7 +10,7 @@ import { analyzeStl } from "../dist/server/formats/parsers/stl.js";
 import { analyze3mfFile } from "../dist/server/formats/parsers/threemf.js";
 import { parseSTLFile } from "../dist/server/formats/stl-geometry.js";
 import { writeBinaryStl } from "../dist/server/formats/stl-writer.js";
-import { parseThreeMfParts } from "../dist/server/formats/threemf-parse.js";
+import { parseThreeMfParts } from "../dist/server/formats/threemf/threemf-parse.js";
 import { wavySurface } from "./sample-mesh.mjs";
 
 const RUNS = 5;

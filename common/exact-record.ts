@@ -17,6 +17,16 @@ export function recordOrEmpty(value: unknown): UnknownRecord {
   return isPlainRecord(value) ? value : {};
 }
 
+/** The value when it is a text, else an empty one. */
+export function textOrEmpty(value: unknown): string {
+  return typeof value === "string" ? value : "";
+}
+
+/** The texts of a list; none for anything that is no list. */
+export function textsOf(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
+}
+
 /**
  * Answers a value in its checked form, or throws a `RefusedValue`. Put together, checks are the table of a record:
  * `exactRecord({ productId: text({ minLength: 1 }), images: listOf(text()) })`.

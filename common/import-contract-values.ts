@@ -1,4 +1,5 @@
 import { Failure } from "./failure.ts";
+import { percentDecoded } from "./percent-decoding.ts";
 
 export const importContractError = (detail: string) => new Failure(400, `Invalid import contract: ${detail}`);
 
@@ -34,7 +35,7 @@ export function containsCredential(text: string): boolean {
 
 /** The same of an address's path. */
 export function pathHoldsCredential(path: string): boolean {
-  const plainPath = decode(path);
+  const plainPath = percentDecoded(path) ?? path;
   return containsCredential(plainPath) || plainPath.split("/").some((segment) => CREDENTIAL_SEGMENT.test(segment));
 }
 
@@ -96,12 +97,4 @@ export function count(value: unknown, label: string, fallback: number): number {
 function safeText(value: unknown, maximum: number): string | null {
   const text = trimmed(value).slice(0, maximum);
   return text && !containsExecutionData(text) ? text : null;
-}
-
-function decode(path: string): string {
-  try {
-    return decodeURIComponent(path);
-  } catch {
-    return path;
-  }
 }

@@ -5,16 +5,16 @@ import page from "../vite.config.ts";
 
 const ENTRY = "/viewer-page.js";
 const SCRIPT = `
-  import { showMediaPreview } from "/src/preview/media-preview.ts";
-  import { renderThumbnail } from "/src/preview/thumb-renderer.ts";
-  import * as viewer from "/src/preview/viewer.ts";
-  import { connectViewer } from "/src/preview/viewer-app.ts";
-  import { setupViewerDragOut } from "/src/preview/viewer-drag-out.ts";
-  import { loadModelPreviewWithCover } from "/src/preview/viewer-cover.ts";
+  import { showMediaPreview } from "/src/preview/viewer/media-preview.ts";
+  import { renderThumbnail } from "/src/preview/covers/thumb-renderer.ts";
+  import * as viewer from "/src/preview/viewer/viewer.ts";
+  import { connectViewer } from "/src/preview/viewer/viewer-app.ts";
+  import { setupViewerDragOut } from "/src/preview/viewer/viewer-drag-out.ts";
+  import { loadModelPreviewWithCover } from "/src/preview/viewer/viewer-cover.ts";
   import { standBy } from "/src/shell/app-context.ts";
   import { initLang } from "/src/shell/i18n.ts";
   import { initIcons } from "/src/shell/icons.ts";
-  import { initPaneLayout } from "/src/shell/panel-layout.ts";
+  import { initPaneLayout } from "/src/shell/layout/panel-layout.ts";
   import { initTheme } from "/src/shell/theme.ts";
 
   const open = (url) => new Promise((done) =>

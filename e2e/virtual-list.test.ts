@@ -16,7 +16,7 @@ let page: Page;
 let script: string;
 
 beforeAll(async () => {
-  const lib = { entry: "src/shell/virtual-list.ts", name: "lists", formats: ["iife" as const] };
+  const lib = { entry: "src/shell/lists/virtual-list.ts", name: "lists", formats: ["iife" as const] };
   const bundles = await build({ configFile: false, logLevel: "error", build: { write: false, lib } });
   const [bundle] = Array.isArray(bundles) ? bundles : [];
   script = bundle!.output[0].code;

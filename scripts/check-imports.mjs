@@ -16,8 +16,8 @@ const FOLDERS = {
 };
 
 /**
- * The rooms inside a folder, from the top floor down; some are yet to be built. A room imports from the floors below its
- * own, never from a room beside it.
+ * The rooms inside a folder, from the top floor down. A room imports from the floors below its own, never from a room
+ * beside it.
  */
 const FLOORS = {
   server: [

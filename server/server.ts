@@ -3,11 +3,12 @@ import { createServer, type Server } from "node:http";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import express, { type Express } from "express";
+import { textOrEmpty } from "../common/exact-record.ts";
 import { createDesktopReadAuth, type DesktopBrowserSessions } from "./access/desktop-read-auth.ts";
 import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
 import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
 import { createWorkerCredentialService } from "./access/worker-credential-service.ts";
-import { createLanguageModel, textOf } from "./ai/llm.ts";
+import { createLanguageModel } from "./ai/llm.ts";
 import { createPreviewScheduler, showStatus } from "./assets/asset-pipeline.ts";
 import { createAssetServices } from "./assets/asset-services.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
@@ -51,15 +52,15 @@ import { createFolderImportJobs } from "./imports/folder/folder-import-jobs.ts";
 import { endInterruptedFolderImports } from "./imports/folder/folder-import-tasks.ts";
 import { createImportRetryRegistry } from "./imports/import-retry-registry.ts";
 import { createImportRunStore } from "./imports/import-run-store.ts";
-import { finishPluginChanges } from "./plugins/installer-folders.ts";
+import { finishPluginChanges } from "./plugins/install/installer-folders.ts";
+import { createSignatureReader } from "./plugins/packages/plugin-signature-status.ts";
+import { readTrustedPluginKeys } from "./plugins/packages/trusted-keys.ts";
 import { isPluginEnabled } from "./plugins/plugin-directory.ts";
 import { createPluginDiscovery, userPluginRoot } from "./plugins/plugin-discovery.ts";
 import type { EvaluatePluginDistribution } from "./plugins/plugin-distribution-policy.ts";
 import { registerPlugins } from "./plugins/plugin-registry.ts";
 import { createPluginRuntimeTrust, type PluginRuntimeRecord } from "./plugins/plugin-runtime-trust.ts";
 import { createPluginSecurity } from "./plugins/plugin-security.ts";
-import { createSignatureReader } from "./plugins/plugin-signature-status.ts";
-import { readTrustedPluginKeys } from "./plugins/trusted-keys.ts";
 import { runPreviewPipeline } from "./previews/preview-pipeline.ts";
 import { removeStagedPackages } from "./products/import/package-staging.ts";
 import { productPackContributions } from "./products/productpack-plugin-contributions.ts";
@@ -303,8 +304,8 @@ function createAssistantServices(shared: Omit<RouteContext, keyof AssistantServi
 
 /** Memories only get vectors from the user's own Ollama server. */
 function memoryModel({ ollamaEndpoint, embeddingModel }: Settings) {
-  const modelUrl = textOf(ollamaEndpoint);
-  return modelUrl ? { modelUrl, modelName: textOf(embeddingModel) || "nomic-embed-text" } : undefined;
+  const modelUrl = textOrEmpty(ollamaEndpoint);
+  return modelUrl ? { modelUrl, modelName: textOrEmpty(embeddingModel) || "nomic-embed-text" } : undefined;
 }
 
 function createPluginServices(

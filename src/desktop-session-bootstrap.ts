@@ -8,7 +8,7 @@ const TICKET_PREFIX = "#plivora-session=";
 void pairDesktopSession();
 
 /** Proves that this page may talk to the local server, and only then loads the rest of it. */
-export async function pairDesktopSession(): Promise<void> {
+async function pairDesktopSession(): Promise<void> {
   try {
     const ticket = takeTicket();
     if (ticket !== null) await exchangeTicket(ticket);

@@ -1,9 +1,9 @@
 import { generateKeyPairSync, type KeyObject } from "node:crypto";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { listPackageFolder } from "../server/plugins/package-files.ts";
-import { signPluginDirectory } from "../server/plugins/plugin-signing.ts";
-import type { TrustedKeys } from "../server/plugins/trusted-keys.ts";
+import { listPackageFolder } from "../server/plugins/packages/package-files.ts";
+import { signPluginDirectory } from "../server/plugins/packages/plugin-signing.ts";
+import type { TrustedKeys } from "../server/plugins/packages/trusted-keys.ts";
 import { createTestFolder, putFile } from "./folders.ts";
 import { zip } from "./samples.ts";
 

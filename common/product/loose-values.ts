@@ -1,4 +1,4 @@
-import { isPlainRecord, type UnknownRecord } from "../exact-record.ts";
+import { isPlainRecord } from "../exact-record.ts";
 
 // How a product's values are read. They come from shops, packages and people: what can't be read as wanted is absent.
 
@@ -21,10 +21,6 @@ export function numberOf(value: unknown): number | undefined {
   if (value === undefined || value === null || value === "" || typeof value === "object") return undefined;
   const number = Number(value);
   return Number.isFinite(number) ? number : undefined;
-}
-
-export function mapOf(value: unknown): UnknownRecord {
-  return isPlainRecord(value) ? value : {};
 }
 
 export function listOf(value: unknown): unknown[] {

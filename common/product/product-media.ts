@@ -19,7 +19,7 @@ export const PRODUCTPACK_MEDIA_ROLES = [
 export type ProductMediaRole = (typeof PRODUCTPACK_MEDIA_ROLES)[number];
 
 /** What older products and outside programs call the roles. */
-export const PRODUCTPACK_MEDIA_ROLE_ALIASES: ReadonlyMap<string, ProductMediaRole> = new Map([
+const PRODUCTPACK_MEDIA_ROLE_ALIASES: ReadonlyMap<string, ProductMediaRole> = new Map([
   ["main", "main_image"],
   ["cover", "main_image"],
   ["hero", "main_image"],

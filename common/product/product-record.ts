@@ -1,5 +1,5 @@
-import type { UnknownRecord } from "../exact-record.ts";
-import { compact, firstText, listOf, mapOf, normalizeStringArray, numberOf } from "./loose-values.ts";
+import { recordOrEmpty, type UnknownRecord } from "../exact-record.ts";
+import { compact, firstText, listOf, normalizeStringArray, numberOf } from "./loose-values.ts";
 import { normalizeMediaList, type ProductMediaItem } from "./product-media.ts";
 import { normalizeVariants, type ProductVariant } from "./product-variants.ts";
 
@@ -42,7 +42,7 @@ export interface ProductPackRecord {
   [extension: string]: unknown;
 }
 
-export interface ProductLogistics {
+interface ProductLogistics {
   weightG?: number;
   dimensions?: string;
   shipsFrom?: string;
@@ -74,7 +74,7 @@ interface ProductRow {
 
 /** The record of a product as it is stored: by an older release perhaps, or from outside. No time in it changes. */
 export function readProductRecord({ id, name, sourceUrl, addedAt, properties }: ProductRow): ProductPackRecord {
-  const stored = mapOf(properties);
+  const stored = recordOrEmpty(properties);
   return normalizeProductPackProperties(stored, {
     title: firstText(stored.title, name),
     sourceUrl: firstText(stored.sourceUrl, sourceUrl),
@@ -85,7 +85,7 @@ export function readProductRecord({ id, name, sourceUrl, addedAt, properties }: 
 
 /** The one form in which products are read, checked and exchanged. It takes anything, and keeps unknown fields. */
 export function normalizeProductPackProperties(input: unknown, options: RecordOptions = {}): ProductPackRecord {
-  const [given, metadata] = [mapOf(input), mapOf(options.metadata)];
+  const [given, metadata] = [recordOrEmpty(input), recordOrEmpty(options.metadata)];
   const stored = { ...given, ...metadata };
   const now = firstText(options.now) ?? nowIso();
   const storedIntent = normalizeStringArray(stored.platformIntent);
@@ -112,7 +112,7 @@ export function normalizeProductPackProperties(input: unknown, options: RecordOp
     currency: firstText(stored.currency),
     stock: numberOf(stored.stock),
     stockStatus: firstText(stored.stockStatus),
-    attributes: { ...mapOf(given.attributes), ...mapOf(metadata.attributes) },
+    attributes: { ...recordOrEmpty(given.attributes), ...recordOrEmpty(metadata.attributes) },
     variants: normalizeVariants(stored.variants),
     listings: listOf(stored.listings),
     logistics,
@@ -122,13 +122,13 @@ export function normalizeProductPackProperties(input: unknown, options: RecordOp
     media: normalizeMediaList(stored.media),
     capturedAt: firstText(stored.capturedAt) ?? now,
     updatedAt: now,
-    source: describeSource(mapOf(given.source), mapOf(metadata.source), platform),
+    source: describeSource(recordOrEmpty(given.source), recordOrEmpty(metadata.source), platform),
   });
 }
 
 /** Older records have these fields at their top level, where they are looked for when the logistics lack them. */
-export function normalizeLogistics(value: unknown, record: UnknownRecord = {}): ProductLogistics {
-  const logistics = mapOf(value);
+function normalizeLogistics(value: unknown, record: UnknownRecord = {}): ProductLogistics {
+  const logistics = recordOrEmpty(value);
   const textField = (name: string) => firstText(logistics[name] ?? record[name]);
   return compact({
     weightG: numberOf(logistics.weightG ?? logistics.weight ?? record.weightG ?? record.weight),

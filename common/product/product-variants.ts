@@ -1,5 +1,5 @@
-import type { UnknownRecord } from "../exact-record.ts";
-import { compact, firstText, listOf, mapOf, numberOf, textOf } from "./loose-values.ts";
+import { recordOrEmpty, type UnknownRecord } from "../exact-record.ts";
+import { compact, firstText, listOf, numberOf, textOf } from "./loose-values.ts";
 
 /** One choice of a product, such as a colour in a size. */
 export interface ProductVariant {
@@ -25,14 +25,14 @@ export interface ProductVariantIssue {
 
 export function normalizeVariants(value: unknown): ProductVariant[] {
   return listOf(value)
-    .map((given) => normalizeVariant(mapOf(given)))
+    .map((given) => normalizeVariant(recordOrEmpty(given)))
     .filter((variant) => Object.keys(variant).length > 0);
 }
 
 export function validateProductVariantSchema(value: unknown): ProductVariantIssue[] {
   const firstWithSku = new Map<string, number>();
   return listOf(value).flatMap((given, index) => {
-    const variant = mapOf(given);
+    const variant = recordOrEmpty(given);
     return [...amountIssues(variant, index), ...skuIssues(textOf(variant.sku), index, firstWithSku)];
   });
 }
@@ -55,8 +55,8 @@ function normalizeVariant({
     sku: firstText(variant.sku),
     price: numberOf(variant.price),
     stock: numberOf(variant.stock ?? inventoryQuantity ?? inventory_quantity),
-    image: firstText(variant.image, imageUrl, image_url, mapOf(featured_image).src),
-    attributes: mapOf(variant.attributes),
+    image: firstText(variant.image, imageUrl, image_url, recordOrEmpty(featured_image).src),
+    attributes: recordOrEmpty(variant.attributes),
   });
 }
 

@@ -10,7 +10,7 @@ export function isThingiverseDocument(url: string): boolean {
   return isOnHost(url, DOCUMENT_HOSTS);
 }
 
-export function isThingiverseResource({ method, url }: Pick<TabResponse, "method" | "url">): boolean {
+function isThingiverseResource({ method, url }: Pick<TabResponse, "method" | "url">): boolean {
   return (method === "GET" || method === "HEAD") && url.length <= LONGEST_URL && isOnHost(url, [CONTENT_HOST]);
 }
 

@@ -1,3 +1,4 @@
+import { textOrEmpty } from "../../common/exact-record.ts";
 import type { TabView } from "../toolkit/platform.ts";
 
 /** What is known of the page that a download comes from. It can be anything, since the page says so itself. */
@@ -31,9 +32,5 @@ export async function readDownloadPage(tab: TabView | null): Promise<DownloadPag
   const answer = await Promise.race([tab?.read(READ_PAGE).catch(() => null), deadline]);
   clearTimeout(timer);
   const { title, coverUrl, address } = Object(answer);
-  return { title: textOf(title), coverUrl: textOf(coverUrl) || null, address: textOf(address) };
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
+  return { title: textOrEmpty(title), coverUrl: textOrEmpty(coverUrl) || null, address: textOrEmpty(address) };
 }

@@ -15,7 +15,7 @@ export interface ExportPlan {
   includeMetadataManifest: boolean;
 }
 
-export interface PlannedAsset {
+interface PlannedAsset {
   id: string;
   name: string;
   metadata: ReturnType<typeof normalizeExportMetadata>;
@@ -86,7 +86,7 @@ export function normalizeExportRequest(input: unknown): ExportPlan {
 }
 
 /** What the export's manifest tells of an asset. */
-export function normalizeExportMetadata(input: unknown) {
+function normalizeExportMetadata(input: unknown) {
   const { tags, notes, rating, assetType, addedAt } = recordOrEmpty(input);
   return {
     tags: (Array.isArray(tags) ? tags : [])

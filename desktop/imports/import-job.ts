@@ -3,7 +3,7 @@ import type { FolderImportJob } from "../../server/imports/folder/folder-import-
 import { isTerminalTaskStatus } from "../../server/tasks/batch-task.ts";
 import type { LocalApi } from "./local-api.ts";
 
-export type JobWaitOutcome =
+type JobWaitOutcome =
   | { terminal: true; job: FolderImportJob }
   /** With the failure of the last look at the job, if it failed. */
   | { terminal: false; lastError: Error | null };

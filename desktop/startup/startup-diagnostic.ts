@@ -3,7 +3,7 @@ import { FOLDER_SETTINGS } from "../../server/core/managed-folders.ts";
 export type StartupStage = (typeof STARTUP_STAGES)[number];
 
 /** What a failed start may tell about itself: fixed names only, so that no secret and no path can get out with it. */
-export interface StartupDiagnostic {
+interface StartupDiagnostic {
   stage: StartupStage | "UNKNOWN";
   category: StartupCategory;
   code: string;

@@ -1,6 +1,5 @@
 import { isCalledFor, type TagRule } from "./tag-rules.ts";
 
-/** Adds tags to all these assets. */
 type AddTags = (assetIds: string[], tags: readonly string[]) => Promise<unknown>;
 
 /** An import brings thousands of assets, and a plug-in may ask the server only a few times a second. */

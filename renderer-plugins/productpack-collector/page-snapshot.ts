@@ -49,7 +49,7 @@ export interface NetworkCapture {
   textSnippet?: string;
 }
 
-export interface PlatformPayloads {
+interface PlatformPayloads {
   shopifyProductJson?: ShopifyProductJson | null;
   ebayDescriptionHtml?: EbayDescriptionHtml;
 }

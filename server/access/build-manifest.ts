@@ -10,7 +10,7 @@ import type { BuildIdentity } from "./runtime-identity.ts";
 export const MANIFEST = "plivora-build.json";
 
 /** What a build was made from. The members are digested and stored in this order. */
-export interface SourceSnapshot {
+interface SourceSnapshot {
   version: string;
   /** What runs outside the page, below the application folder. */
   runtimeFiles: FileMap;

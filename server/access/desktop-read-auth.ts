@@ -144,7 +144,7 @@ export function createDesktopReadAuth({
   }
 }
 
-export function publicBootPath(path: string): boolean {
+function publicBootPath(path: string): boolean {
   return BOOT_PATHS.has(path) || BOOT_ASSET.test(path);
 }
 

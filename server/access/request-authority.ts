@@ -15,7 +15,7 @@ export function isLoopbackRequest({ socket }: IncomingMessage): boolean {
  * The names under which this server may be asked, each with its port. They come from the computer alone: a name that
  * only resolves to it, as in a rebinding attack, isn't among them.
  */
-export function requestAuthorities(settings: Settings, port: number): Set<string> {
+function requestAuthorities(settings: Settings, port: number): Set<string> {
   const hosts = settings.lanEnabled === true ? [...LOOPBACK_HOSTS, ...namesInLocalNetwork()] : LOOPBACK_HOSTS;
   return new Set(hosts.map((host) => withPort(host, port)));
 }

@@ -19,7 +19,7 @@ export interface RuntimeIdentityClaim extends BuildIdentity {
   launchId: string;
 }
 
-export interface RuntimeIdentityProof extends RuntimeIdentityClaim {
+interface RuntimeIdentityProof extends RuntimeIdentityClaim {
   challenge: string;
   proof: string;
 }

@@ -38,7 +38,7 @@ export const API_KEY_SCOPE_PROFILE = profile([
 ]);
 
 /** What each permission of a plug-in's manifest amounts to; permissions that aren't named grant nothing. */
-export const PLUGIN_PERMISSION_SCOPE_MAP: Readonly<Record<string, readonly Scope[]>> = Object.freeze({
+const PLUGIN_PERMISSION_SCOPE_MAP: Readonly<Record<string, readonly Scope[]>> = Object.freeze({
   "models:read": profile([SCOPES.ASSETS_READ]),
   "models:write": profile([SCOPES.ASSETS_WRITE]),
   "models:delete": profile([SCOPES.ASSETS_DELETE]),

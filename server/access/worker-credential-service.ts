@@ -7,7 +7,7 @@ import { SCOPES, type Scope } from "./scopes.ts";
 type TokenType = "access" | "refresh";
 
 /** A worker, and where it was enrolled. */
-export interface WorkerContext {
+interface WorkerContext {
   workerId: string;
   tenantId: string;
   workspaceId: string;
@@ -28,7 +28,7 @@ interface IssuedToken {
 }
 
 /** What a token stands for. */
-export interface WorkerCredential extends WorkerContext {
+interface WorkerCredential extends WorkerContext {
   credentialId: string;
   scopes: readonly Scope[];
   issuedAt: string;
@@ -46,9 +46,9 @@ interface CredentialRow extends WorkerContext {
   rotation_counter: number;
 }
 
-export const WORKER_ACCESS_TOKEN_TTL_MS = 15 * 60_000;
-export const WORKER_REFRESH_TOKEN_TTL_MS = 30 * 86_400_000;
-export const WORKER_CREDENTIAL_SCOPES: readonly Scope[] = [
+const WORKER_ACCESS_TOKEN_TTL_MS = 15 * 60_000;
+const WORKER_REFRESH_TOKEN_TTL_MS = 30 * 86_400_000;
+const WORKER_CREDENTIAL_SCOPES: readonly Scope[] = [
   SCOPES.WORKERS_REGISTER,
   SCOPES.WORKERS_LEASE,
   SCOPES.WORKERS_RENEW,

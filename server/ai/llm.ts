@@ -1,3 +1,4 @@
+import { textOrEmpty } from "../../common/exact-record.ts";
 import { Failure } from "../../common/failure.ts";
 import type { Settings } from "../core/config.ts";
 import { type ModelRequest, type ModelRoute, type ModelService, parseAnswer, postToModel } from "./model-request.ts";
@@ -64,7 +65,7 @@ export function createLanguageModel(readConfig: () => Settings) {
     );
     const model = options.model || embeddingModel || "nomic-embed-text";
     const isOllama = isOllamaEndpoint(endpoint, settings, explicitProvider(settings, options));
-    const apiKey = isOllama ? "" : textOf(options.apiKey || embeddingApiKey);
+    const apiKey = isOllama ? "" : textOrEmpty(options.apiKey || embeddingApiKey);
     const openAi = !isOllama && (endpoint.includes(OPENAI_DOMAIN) || endpoint.includes("/v1") || apiKey !== "");
     const request = openAi
       ? { url: `${endpoint}/embeddings`, headers: bearer(apiKey), body: { model, input: text } }
@@ -87,9 +88,9 @@ export function createLanguageModel(readConfig: () => Settings) {
     const endpoint = cleanEndpoint(
       options.endpoint || (isChosen && ollamaEndpoint) || aiEndpoint || ollamaEndpoint || LOCAL_OLLAMA,
     );
-    const model = textOf(options.model || (isChosen && ollamaModel) || aiModel || ollamaModel || "llama3");
+    const model = textOrEmpty(options.model || (isChosen && ollamaModel) || aiModel || ollamaModel || "llama3");
     const ollama = isOllamaEndpoint(endpoint, settings, provider);
-    const apiKey = ollama ? "" : textOf("apiKey" in options ? options.apiKey : aiApiKey || ollamaApiKey);
+    const apiKey = ollama ? "" : textOrEmpty("apiKey" in options ? options.apiKey : aiApiKey || ollamaApiKey);
     const hasSign = [OPENAI_DOMAIN, "deepseek", "/v1"].some((sign) => endpoint.includes(sign));
     const openAi = !ollama && (provider === "openai-compatible" || hasSign || apiKey !== "");
     return { endpoint, model, apiKey, ollama, openAi };
@@ -116,7 +117,7 @@ export function chatRequest(
 /** What the model says in the answer of either form; empty when it says nothing. */
 export function replyIn(answer: unknown): string {
   const { message, choices } = Object(answer);
-  return textOf((message ?? choices?.[0]?.message)?.content);
+  return textOrEmpty((message ?? choices?.[0]?.message)?.content);
 }
 
 function serviceOf({ ollama, openAi }: ChatTransport, provider?: string): ModelService {
@@ -146,9 +147,5 @@ function bearer(apiKey: string): Record<string, string> {
 
 /** An endpoint to which a path can be added. */
 export function cleanEndpoint(endpoint: unknown): string {
-  return textOf(endpoint).trim().replace(/\/$/, "");
-}
-
-export function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
+  return textOrEmpty(endpoint).trim().replace(/\/$/, "");
 }

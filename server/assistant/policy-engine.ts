@@ -3,7 +3,7 @@ import { BUILTIN_TOOL_RISK, effectiveRiskLevel, type ToolRiskLevel } from "../..
 import { readPluginToolSpec } from "../plugins/tool-registry.ts";
 
 /** A call that somebody wants to make. */
-export interface ToolAction {
+interface ToolAction {
   tool: string;
   args: unknown;
 }
@@ -11,7 +11,7 @@ export interface ToolAction {
 /** "auto" runs at once, "propose" is offered to the user, "approve" needs the user's yes. */
 type ActionMode = "auto" | "propose" | "approve";
 
-export interface ActionDecision {
+interface ActionDecision {
   tool: string;
   riskLevel: ToolRiskLevel;
   mode: ActionMode;

@@ -41,8 +41,6 @@ interface ToolLogRow {
   error_message: string | null;
 }
 
-export type ToolLog = ReturnType<typeof createToolLog>;
-
 export const TOOL_LOG_STATES = ["started", "succeeded", "failed", "blocked"];
 const JSON_LIMITS = { maxBytes: 12_000, previewLength: 11_500 };
 const MAX_ERROR_LENGTH = 2_000;

@@ -5,7 +5,7 @@ import { DEFAULT_CRASH_REPORT_URL } from "./outside-addresses.ts";
 type ProcessType = "main" | "renderer" | "server";
 
 /** All that is ever told of a crash; the members are sent in this order. */
-export interface CrashReport {
+interface CrashReport {
   version: string;
   channel: string;
   platform: string;
@@ -51,7 +51,7 @@ export function buildCrashReport(crash: Partial<Omit<CrashReport, "timestamp">>)
 }
 
 /** Sends it once, whatever comes of that. */
-export async function sendCrashReport(report: CrashReport, { enabled }: { enabled: boolean }): Promise<void> {
+async function sendCrashReport(report: CrashReport, { enabled }: { enabled: boolean }): Promise<void> {
   if (!enabled) return;
   const request = { method: "POST", headers: { "Content-Type": "application/json" }, body: JSON.stringify(report) };
   await fetch(ENDPOINT, { ...request, signal: AbortSignal.timeout(TIMEOUT_MS) }).catch(() => {});

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import { percentDecoded } from "../../common/percent-decoding.ts";
 import { isReallyWithin } from "./contained-path.ts";
 
 /**
@@ -24,19 +25,12 @@ export function findByShownPath<Item>(
   shownPath: unknown,
 ): Item | undefined {
   return (
-    items.find((item) => pathOf(item) === shownPath) ?? items.find((item) => decoded(pathOf(item) ?? "") === shownPath)
+    items.find((item) => pathOf(item) === shownPath) ??
+    items.find((item) => percentDecoded(pathOf(item) ?? "") === shownPath)
   );
 }
 
 async function findEncodedName(folder: string, decodedName: string): Promise<string | undefined> {
   const names = await readdir(folder).catch(() => []);
-  return names.find((name) => name.includes("%") && decoded(name) === decodedName);
-}
-
-function decoded(name: string): string | null {
-  try {
-    return decodeURIComponent(name);
-  } catch {
-    return null; // "50%.stl" is called just that
-  }
+  return names.find((name) => name.includes("%") && percentDecoded(name) === decodedName);
 }

@@ -4,7 +4,7 @@ import { readHead } from "./file-head.ts";
 import { formatBySignature } from "./file-signatures.ts";
 import { dottedExtension, formatByName, sortedWarnings, UNSUPPORTED_3MF_EXTENSION } from "./recognition.ts";
 import { openBinaryStl, STL_HEADER_BYTES } from "./stl-reader.ts";
-import { MAX_3MF_BYTES, MIN_3MF_BYTES, readPackageDirectory, STORED } from "./threemf-directory.ts";
+import { MAX_3MF_BYTES, MIN_3MF_BYTES, readPackageDirectory, STORED } from "./threemf/threemf-directory.ts";
 import { decodeUtf8 } from "./utf8-text.ts";
 
 const MAX_DETECT_BYTES = 1024 * 1024;

@@ -35,7 +35,7 @@ export function bestThumbnail(text: string): GcodeThumbnail | undefined {
 
 const THUMBNAIL_END = "; thumbnail end";
 
-export function extractThumbnails(text: string): GcodeThumbnail[] {
+function extractThumbnails(text: string): GcodeThumbnail[] {
   const thumbnails: GcodeThumbnail[] = [];
   const begin = /; thumbnail begin (\d+)x(\d+) \d+\r?\n/g;
   for (let marker = begin.exec(text); marker; marker = begin.exec(text)) {

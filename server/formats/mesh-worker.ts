@@ -1,10 +1,10 @@
 import { answerJobs } from "../files/worker-jobs.ts";
 import { parseSTLFile } from "./stl-geometry.ts";
 import { writeBinaryStl } from "./stl-writer.ts";
-import type { Mesh } from "./threemf-model.ts";
-import { openPackage, type PackagePlace } from "./threemf-package.ts";
-import { parseThreeMfParts, readWholeMesh } from "./threemf-parse.ts";
-import { findMainModel } from "./threemf-walk.ts";
+import type { Mesh } from "./threemf/threemf-model.ts";
+import { openPackage, type PackagePlace } from "./threemf/threemf-package.ts";
+import { parseThreeMfParts, readWholeMesh } from "./threemf/threemf-parse.ts";
+import { findMainModel } from "./threemf/threemf-walk.ts";
 
 const jobs = { parseSTLFile, convertPackage, splitPackage };
 export type MeshJobs = typeof jobs;

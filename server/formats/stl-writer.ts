@@ -1,5 +1,5 @@
 import { STL_HEADER_BYTES, TRIANGLE_BYTES } from "./stl-reader.ts";
-import type { Mesh } from "./threemf-model.ts";
+import type { Mesh } from "./threemf/threemf-model.ts";
 
 /** A binary STL file. A corner that names no vertex of the mesh lies at the origin. */
 export function writeBinaryStl({ verts, tris }: Mesh): Uint8Array<ArrayBuffer> {

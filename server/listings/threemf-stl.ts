@@ -1,8 +1,8 @@
 import { type Archive, openArchive } from "../files/archive-reader.ts";
 import { STL_HEADER_BYTES, TRIANGLE_BYTES } from "../formats/stl-reader.ts";
 import { writeBinaryStl } from "../formats/stl-writer.ts";
-import { readWholeMesh } from "../formats/threemf-parse.ts";
-import { findMainModel } from "../formats/threemf-walk.ts";
+import { readWholeMesh } from "../formats/threemf/threemf-parse.ts";
+import { findMainModel } from "../formats/threemf/threemf-walk.ts";
 import { MAX_MESH_ELEMENTS } from "../formats/triplet-list.ts";
 
 const MAX_STL_BYTES = STL_HEADER_BYTES + TRIANGLE_BYTES * MAX_MESH_ELEMENTS;

@@ -3,7 +3,7 @@ import { Failure } from "../../common/failure.ts";
 import { tryParse } from "../db/asset-record.ts";
 
 /** Where a plug-in keeps one thing that it knows of an asset. */
-export interface MetadataPlace {
+interface MetadataPlace {
   pluginId: string;
   assetId: string;
   namespace: string;

@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { type Check, exactRecord, text, wholeNumber } from "../../common/exact-record.ts";
+import { type Check, exactRecord, orNull, text, wholeNumber } from "../../common/exact-record.ts";
 import { createPlainCopier } from "../../common/plain-copy.ts";
 import { equalInConstantTime } from "../core/constant-time.ts";
 
@@ -90,8 +90,4 @@ function readAnswer(payload: unknown): ToolAnswer | null {
   } catch {
     return null;
   }
-}
-
-function orNull<Value>(check: Check<Value>): Check<Value | null> {
-  return (value) => (value === null ? null : check(value));
 }

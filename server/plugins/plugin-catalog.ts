@@ -1,4 +1,4 @@
-import { isPlainRecord, recordOrEmpty } from "../../common/exact-record.ts";
+import { isPlainRecord, recordOrEmpty, textsOf } from "../../common/exact-record.ts";
 import { problemUnless } from "../../common/problem-unless.ts";
 
 /** How a plug-in presents itself in the catalogue. */
@@ -36,7 +36,7 @@ export const PLUGIN_CATEGORIES = Object.freeze([
   "agent",
   "developer-tools",
 ] as const);
-export const INSTALL_SOURCES = Object.freeze(["bundled", "community", "local"] as const);
+const INSTALL_SOURCES = Object.freeze(["bundled", "community", "local"] as const);
 
 const MAX_KEYWORDS = 24;
 const MAX_KEYWORD_LENGTH = 48;
@@ -149,10 +149,6 @@ function normalizeIcon(value: unknown): string | null {
 
 function cleanText(value: unknown, maxLength = Number.POSITIVE_INFINITY): string {
   return typeof value === "string" ? value.trim().slice(0, maxLength) : "";
-}
-
-function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
 }
 
 function distinct(texts: readonly string[]): string[] {

@@ -27,7 +27,7 @@ export interface InstalledPlugin {
   permissions?: unknown;
 }
 
-export function compatibilityError(message: string, code = "PLUGIN_INCOMPATIBLE"): Error {
+function compatibilityError(message: string, code = "PLUGIN_INCOMPATIBLE"): Error {
   return new Failure(400, message, { code });
 }
 

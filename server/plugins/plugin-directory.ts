@@ -1,5 +1,5 @@
 import type { Database } from "better-sqlite3";
-import { recordOrEmpty } from "../../common/exact-record.ts";
+import { recordOrEmpty, textsOf } from "../../common/exact-record.ts";
 import { Failure } from "../../common/failure.ts";
 import type { InstalledPlugin } from "./plugin-compatibility.ts";
 import type { PluginDiscovery } from "./plugin-discovery.ts";
@@ -52,8 +52,4 @@ export function listInstalledPlugins({ db, plugins }: InstalledPluginServices): 
 export function readEntitlement(manifest: unknown): { permissions: string[]; allowedDomains: string[] } {
   const { permissions, networkAccess } = recordOrEmpty(manifest);
   return { permissions: textsOf(permissions), allowedDomains: textsOf(recordOrEmpty(networkAccess).allowedDomains) };
-}
-
-function textsOf(value: unknown): string[] {
-  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
 }

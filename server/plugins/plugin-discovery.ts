@@ -19,7 +19,7 @@ export interface DiscoveredPlugin {
 }
 
 /** Installed by the user, or part of this program. */
-export type PluginSource = "user" | "builtin";
+type PluginSource = "user" | "builtin";
 
 export interface PluginDiscovery {
   /** Where plug-ins lie. Those of the user stand in for built-in ones with the same id. */

@@ -1,9 +1,9 @@
 import { recordOrEmpty } from "../../common/exact-record.ts";
+import type { ReadPluginSignature } from "./packages/plugin-signature-status.ts";
 import { normalizePluginCatalogMetadata } from "./plugin-catalog.ts";
 import type { InstalledPluginServices } from "./plugin-directory.ts";
 import type { DiscoveredPlugin } from "./plugin-discovery.ts";
 import { ensureRegistered } from "./plugin-registry.ts";
-import type { ReadPluginSignature } from "./plugin-signature-status.ts";
 
 interface Services extends InstalledPluginServices {
   readPluginSignature: ReadPluginSignature;

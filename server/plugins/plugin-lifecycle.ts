@@ -7,7 +7,7 @@ import { PLUGIN_FAILURE_THRESHOLD } from "../../common/plugin-platform.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
 import type { SecretStore } from "../core/secret-store.ts";
-import { removeFolder } from "./installer-folders.ts";
+import { removeFolder } from "./install/installer-folders.ts";
 import { type DiscoveredPlugin, userPluginRoot } from "./plugin-discovery.ts";
 import {
   clearPluginRuntimeRegistrations,

@@ -1,6 +1,6 @@
 import type { Database } from "better-sqlite3";
 import type { AppLog } from "../core/logs.ts";
-import type { StagedPackage } from "./package-staging.ts";
+import type { StagedPackage } from "./packages/package-staging.ts";
 import { type InstalledPluginServices, isPluginEnabled, type PluginDirectory } from "./plugin-directory.ts";
 import type { DiscoveredPlugin } from "./plugin-discovery.ts";
 import { removePluginTools } from "./tool-registry.ts";
@@ -9,7 +9,7 @@ export const PLUGIN_STATES = ["pending", "loading", "active", "error", "disabled
 export type PluginState = (typeof PLUGIN_STATES)[number];
 
 /** What is kept of a plug-in, whether it is there or not. */
-export interface RegisteredPlugin {
+interface RegisteredPlugin {
   pluginId: string;
   /** 0 when the user, or a run of failures, has switched it off. */
   enabled: number;

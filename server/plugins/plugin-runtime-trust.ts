@@ -12,7 +12,7 @@ import {
   type PluginInspection,
   readPackageFile,
   runtimeRefusal,
-} from "./package-inspection.ts";
+} from "./packages/package-inspection.ts";
 import { APP_ROOT, isShippedConnector, PLUGINS_FOLDER, type PluginDiscovery } from "./plugin-discovery.ts";
 import {
   type EvaluatePluginDistribution,

@@ -8,13 +8,13 @@ import type { PluginSession } from "../access/request-fields.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import { parseArr } from "../db/asset-record.ts";
 import { digest } from "../files/exact-folder.ts";
+import type { ReadPluginSignature } from "./packages/plugin-signature-status.ts";
 import { isSwitchedOff } from "./plugin-directory.ts";
 import type { DiscoveredPlugin, PluginDiscovery } from "./plugin-discovery.ts";
 import type { PluginRuntimeAdmission, PluginRuntimeTrust } from "./plugin-runtime-trust.ts";
-import type { ReadPluginSignature } from "./plugin-signature-status.ts";
 
 export const PLUGIN_SESSION_CONTRACT = "plivora.plugin-session.v1";
-export const PLUGIN_SESSION_TTL_SECONDS = 1200;
+const PLUGIN_SESSION_TTL_SECONDS = 1200;
 
 export interface PluginSessionServices {
   db: Database;

@@ -1,8 +1,9 @@
+import { recordOrEmpty } from "../../common/exact-record.ts";
 // The program's own channels and formats have to be there first: no plug-in takes their names.
 import "./package/package-compatibility.ts";
 import "./readiness/channel-readiness.ts";
 import { Failure } from "../../common/failure.ts";
-import { listOf, mapOf, textOf } from "../../common/product/loose-values.ts";
+import { listOf, textOf } from "../../common/product/loose-values.ts";
 import { readEntitlement } from "../plugins/plugin-directory.ts";
 import type { DiscoveredPlugin } from "../plugins/plugin-discovery.ts";
 import type { PluginContributions } from "../plugins/plugin-registry.ts";
@@ -41,15 +42,15 @@ export function clearProductPackPluginContributions(pluginId: string) {
 }
 
 function registerContributions({ id: owner, manifest }: Pick<DiscoveredPlugin, "id" | "manifest">) {
-  const declared = mapOf(manifest.contributes).productPack;
+  const declared = recordOrEmpty(manifest.contributes).productPack;
   if (!declared) return { channels: 0, formats: 0 };
   // Nothing of that owner is ever removed.
   if (owner === CORE) throw new Error(`Plugin "${owner}" can't have ProductPack extensions under this name.`);
   if (!readEntitlement(manifest).permissions.includes(PERMISSION)) {
     throw new Error(`Plugin "${owner}" must declare ${PERMISSION}.`);
   }
-  const channels = listOf(mapOf(declared).channels);
-  const formats = listOf(mapOf(declared).formats);
+  const channels = listOf(recordOrEmpty(declared).channels);
+  const formats = listOf(recordOrEmpty(declared).formats);
   if (channels.length > MAX_CHANNELS || formats.length > MAX_FORMATS) {
     throw new Error(`Plugin "${owner}" declares too many ProductPack extensions.`);
   }
@@ -59,7 +60,7 @@ function registerContributions({ id: owner, manifest }: Pick<DiscoveredPlugin, "
     const evaluate: ValidateChannel = (product, context) => evaluatePluginChannel(channel, product, context);
     registerProductPackChannel(id, evaluate, { label, owner, version });
   }
-  for (const format of formats.map(mapOf)) {
+  for (const format of formats.map(recordOrEmpty)) {
     const { schema, majorVersions } = format;
     registerProductPackFormat(textOf(schema), { majorVersions, owner, version: textOf(format.version) || version });
   }

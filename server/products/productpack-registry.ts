@@ -9,7 +9,7 @@ import type { ReadinessContext } from "./readiness/readiness-context.ts";
 export type ValidateChannel = (product: ProductPackRecord, context: ReadinessContext) => ChannelReadiness;
 
 /** What a package says of itself, for a format that has rules of its own. */
-export interface DescribedPackage {
+interface DescribedPackage {
   manifest: UnknownRecord;
   product: UnknownRecord;
   checksums: UnknownRecord;
@@ -22,13 +22,13 @@ interface Registered {
   version: string;
 }
 
-export interface ProductPackChannel extends Registered {
+interface ProductPackChannel extends Registered {
   id: string;
   label: string;
   validate: ValidateChannel;
 }
 
-export interface ProductPackFormat extends Registered {
+interface ProductPackFormat extends Registered {
   schema: string;
   majorVersions: number[];
   /** Answers false or a list of issues for a package that doesn't fit. */

@@ -1,4 +1,3 @@
-import { releaseFocus, trapFocus } from "../shell/a11y.ts";
 import { apiClient } from "../shell/api.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
 import { formatDateTime } from "../shell/date-texts.ts";
@@ -7,6 +6,7 @@ import { byId, el } from "../shell/element.ts";
 import { onLanguageChanged, type TextKey, translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
 import { createLateAnswerGuard } from "../shell/late-answers.ts";
+import { releaseFocus, trapFocus } from "../shell/overlays/a11y.ts";
 
 interface AgentEventRow {
   type: string;

@@ -1,5 +1,6 @@
+import { textOrEmpty } from "../../common/exact-record.ts";
+import type { ServerEvent } from "../shell/events/sse-bus.ts";
 import { tField, translate } from "../shell/i18n.ts";
-import type { ServerEvent } from "../shell/sse-bus.ts";
 import { findCard } from "./asset-cards.ts";
 
 interface Point {
@@ -81,7 +82,7 @@ function bindAgentCanvasEvents(): void {
 }
 
 function showChange({ type, payload, actorType, source }: ServerEvent): void {
-  const id = textOf(payload.id);
+  const id = textOrEmpty(payload.id);
   if (!id) return;
   if (type === "model.updated") {
     const isAgent = actorType === "agent" || source === "agent";
@@ -109,7 +110,7 @@ function showSuggestion({ type, payload }: ServerEvent): void {
   const ids = Array.isArray(payload.affectedIds) ? payload.affectedIds.map(String) : [];
   const [first] = ids;
   if (first !== undefined && ids.length === 1) {
-    moveAgentCursorToCard(first, textOf(payload.type) || translate("agentCanvas.suggestionLabel"));
+    moveAgentCursorToCard(first, textOrEmpty(payload.type) || translate("agentCanvas.suggestionLabel"));
     return;
   }
   const label = tField(payload.title) || translate("copilot.relatedAssets");
@@ -119,8 +120,8 @@ function showSuggestion({ type, payload }: ServerEvent): void {
 }
 
 function showStep({ type, payload }: ServerEvent): void {
-  if (type === "workflow.step_done") pulseCard(textOf(payload.outputId ?? payload.id), CREATION_COLOR, 1500);
-  if (type === "workflow.step_failed") pulseCard(textOf(payload.assetId ?? payload.id), DELETION_COLOR, 1500);
+  if (type === "workflow.step_done") pulseCard(textOrEmpty(payload.outputId ?? payload.id), CREATION_COLOR, 1500);
+  if (type === "workflow.step_failed") pulseCard(textOrEmpty(payload.assetId ?? payload.id), DELETION_COLOR, 1500);
 }
 
 /** The agent's cursor travels to a card; there, the label says what happens to it. */
@@ -225,10 +226,6 @@ function endHighlight(assetId: string): void {
   const card = findCard(assetId);
   card?.classList.remove("agent-highlight");
   card?.style.removeProperty("--agent-highlight");
-}
-
-function textOf(value: unknown): string {
-  return typeof value === "string" ? value : "";
 }
 
 function centreOf({ left, top, width, height }: DOMRect): Point {

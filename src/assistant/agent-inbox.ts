@@ -1,11 +1,11 @@
-import { giveFocusBack } from "../shell/a11y.ts";
 import { apiClient } from "../shell/api.ts";
 import { errorMessage } from "../shell/display-values.ts";
 import { byId, el } from "../shell/element.ts";
+import type { ServerEvent } from "../shell/events/sse-bus.ts";
 import { onLanguageChanged, type TextKey, tField, translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
 import { createLateAnswerGuard } from "../shell/late-answers.ts";
-import type { ServerEvent } from "../shell/sse-bus.ts";
+import { giveFocusBack } from "../shell/overlays/a11y.ts";
 import { showToast } from "../shell/toast.ts";
 
 interface InboxSuggestion {
@@ -62,7 +62,7 @@ export function initAgentInbox(): void {
   void loadSuggestions();
 }
 
-export function openAgentInbox(): void {
+function openAgentInbox(): void {
   clearTimeout(peekTimer);
   showPanel("is-open");
   byId("inbox-close-btn")?.focus();

@@ -5,7 +5,7 @@ import { type AppContext, standBy } from "../shell/app-context.ts";
 import { errorMessage } from "../shell/display-values.ts";
 import { byId } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
-import { disableForNow } from "../shell/page-dialog.ts";
+import { disableForNow } from "../shell/overlays/page-dialog.ts";
 import { showToast } from "../shell/toast.ts";
 
 type Given = Pick<AppContext, "getModels" | "getCurrentModelId">;

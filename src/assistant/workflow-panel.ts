@@ -1,8 +1,8 @@
 import { apiClient } from "../shell/api.ts";
 import { el } from "../shell/element.ts";
+import type { ServerEvent } from "../shell/events/sse-bus.ts";
 import { type TextKey, translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
-import type { ServerEvent } from "../shell/sse-bus.ts";
 
 type RunCard = ReturnType<typeof createWorkflowCard>;
 

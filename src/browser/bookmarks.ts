@@ -1,6 +1,6 @@
 import { readStored, readStoredJson, removeStored, writeStoredJson } from "../shell/page-storage.ts";
 
-export interface Bookmark {
+interface Bookmark {
   id: string;
   name: string;
   url: string;
@@ -32,7 +32,7 @@ export function loadBookmarks(): Bookmark[] {
   return Array.isArray(stored) ? stored.filter(isBookmark) : [...defaultBookmarks];
 }
 
-export function saveBookmarks(bookmarks: readonly Bookmark[]): void {
+function saveBookmarks(bookmarks: readonly Bookmark[]): void {
   writeStoredJson(BOOKMARKS_KEY, bookmarks);
   for (const listener of listeners) listener();
 }

@@ -1,7 +1,7 @@
 import { byId, el, setHidden } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
-import { createKeptRows } from "../shell/kept-rows.ts";
+import { createKeptRows } from "../shell/lists/kept-rows.ts";
 import { loadBookmarks } from "./bookmarks.ts";
 import { activeBrowserTab, tabs, tabTitle } from "./tab-list.ts";
 import { readWebHistory } from "./web-history.ts";

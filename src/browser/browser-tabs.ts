@@ -1,10 +1,10 @@
 import type { BrowserShortcut } from "../../common/browser-shortcuts.ts";
 import type { BrowserTabState, BrowserWorkspaceMessage } from "../../common/desktop-records.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
-import { observeBrowserViewLayout, requestBrowserLayout } from "../shell/browser-workspace-visibility.ts";
 import { desktopBridge } from "../shell/desktop-bridge.ts";
 import { byId, el } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
+import { observeBrowserViewLayout, requestBrowserLayout } from "../shell/overlays/browser-workspace-visibility.ts";
 import { showToast } from "../shell/toast.ts";
 import { defaultBookmarks } from "./bookmarks.ts";
 import { removeResourceNotice, showResourceNotice } from "./resource-notice.ts";
@@ -84,7 +84,7 @@ export async function btClose(id: string): Promise<void> {
 }
 
 /** Sends a tab where a typed text leads. */
-export async function navigateBrowserTab(id: string, text: string): Promise<boolean> {
+async function navigateBrowserTab(id: string, text: string): Promise<boolean> {
   const tab = findBrowserTab(id);
   if (!tab || !text.trim()) return false;
   const url = typedAddress(text);

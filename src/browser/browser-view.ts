@@ -1,11 +1,11 @@
 import { BROWSER_SHORTCUTS } from "../../common/browser-shortcuts.ts";
 import type { AppContext } from "../shell/app-context.ts";
 import { isOfferedHere } from "../shell/desktop-bridge.ts";
-import { promptDialog } from "../shell/dialogs.ts";
 import { errorMessage } from "../shell/display-values.ts";
 import { byId, setHidden } from "../shell/element.ts";
 import { onLanguageChanged, translate } from "../shell/i18n.ts";
-import { topLayer } from "../shell/layers.ts";
+import { promptDialog } from "../shell/overlays/dialogs.ts";
+import { topLayer } from "../shell/overlays/layers.ts";
 import { libraryStore } from "../shell/store.ts";
 import { showToast } from "../shell/toast.ts";
 import { addBookmark, loadBookmarks, migrateQuickSites, onBookmarksChanged, removeBookmark } from "./bookmarks.ts";

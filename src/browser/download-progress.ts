@@ -1,9 +1,9 @@
 import type { DownloadProgress, FailedDownload, FinishedDownload } from "../../common/desktop-records.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
-import { requestBrowserLayout } from "../shell/browser-workspace-visibility.ts";
 import { desktopBridge } from "../shell/desktop-bridge.ts";
 import { byId, setHidden, setText } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
+import { requestBrowserLayout } from "../shell/overlays/browser-workspace-visibility.ts";
 import { showToast } from "../shell/toast.ts";
 import { showDownloadReceipt } from "./download-receipts.ts";
 

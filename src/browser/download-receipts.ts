@@ -1,11 +1,11 @@
 import { apiClient } from "../shell/api.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
-import { assetCoverUrl, assetImageUrl } from "../shell/asset-addresses.ts";
-import { requestBrowserLayout } from "../shell/browser-workspace-visibility.ts";
+import { assetCoverUrl, assetImageUrl } from "../shell/assets/asset-addresses.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 import { byId, el } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
-import type { Asset } from "../shell/library-records.ts";
+import { requestBrowserLayout } from "../shell/overlays/browser-workspace-visibility.ts";
 import { showToast } from "../shell/toast.ts";
 import { activateBrowserTab } from "./browser-tabs.ts";
 import { activeBrowserTab, findBrowserTab } from "./tab-list.ts";

@@ -36,7 +36,7 @@ export function initPlatforms(given: typeof app): void {
 }
 
 /** One site's page: its search, the cards that it finds, and the user's token for the site. */
-export function setupPlatformSearch(site: Site): void {
+function setupPlatformSearch(site: Site): void {
   const part = <Kind extends HTMLElement = HTMLElement>(name: string) => byId<Kind>(`${site}-${name}`);
   const queryField = part<HTMLInputElement>("search-q");
   const sortField = part<HTMLSelectElement>("sort");
@@ -152,7 +152,7 @@ export function setupPlatformSearch(site: Site): void {
 }
 
 /** A model on its site. One that the library has can't be downloaded again. */
-export function platformCardElement(
+function platformCardElement(
   { title, cover, likeCount = 0, creator }: PlatformResult,
   isKnown: boolean,
   { onSelect, onDownload }: { onSelect: (isSelected: boolean) => void; onDownload: () => Promise<void> },
@@ -193,7 +193,7 @@ export function platformCardElement(
 }
 
 /** The first page, the last one and those around the shown one, above and below the results. */
-export function renderPlatformPagination(site: Site, pages: number, page: number, go: (page: number) => void): void {
+function renderPlatformPagination(site: Site, pages: number, page: number, go: (page: number) => void): void {
   const numbers = [...new Set([1, page - 1, page, page + 1, pages])].filter((number) => number >= 1 && number <= pages);
   for (const place of ["top", "bottom"]) {
     byId(`${site}-pagination-${place}`)?.replaceChildren(

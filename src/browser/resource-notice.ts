@@ -1,7 +1,7 @@
 import type { BrowserWorkspaceNews } from "../../common/desktop-records.ts";
-import { requestBrowserLayout } from "../shell/browser-workspace-visibility.ts";
 import { byId, el } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
+import { requestBrowserLayout } from "../shell/overlays/browser-workspace-visibility.ts";
 import { activeBrowserTab } from "./tab-list.ts";
 
 type ResourceNotice = Extract<BrowserWorkspaceNews, { type: "resource-notice" }>;

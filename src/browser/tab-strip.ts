@@ -1,7 +1,7 @@
 import { byId, el } from "../shell/element.ts";
-import { onLanguageChanged, translate } from "../shell/i18n.ts";
+import { translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
-import { createKeptRows } from "../shell/kept-rows.ts";
+import { createKeptRows } from "../shell/lists/kept-rows.ts";
 import { renderBrowserSidebar } from "./browser-sidebar.ts";
 import { activeBrowserTab, type BrowserTab, showsWebPage, tabs, tabTitle } from "./tab-list.ts";
 
@@ -23,10 +23,6 @@ export function showTabs(): void {
   showAddress(active?.url ?? "");
   showProgress(active?.loading ?? false);
   renderBrowserSidebar();
-}
-
-export function initTabStrip(): void {
-  onLanguageChanged(showTabs);
 }
 
 function createTab(id: string) {

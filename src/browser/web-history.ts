@@ -1,6 +1,6 @@
 import { readStoredJson, writeStoredJson } from "../shell/page-storage.ts";
 
-export interface VisitedPage {
+interface VisitedPage {
   url: string;
   title: string;
   favicon: string;

@@ -1,9 +1,9 @@
 import { entryNameOf } from "../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
-import { downloadFileUrl } from "../shell/asset-addresses.ts";
-import { normalizeExtension, viewable3dExtensions } from "../shell/format-registry.ts";
+import { downloadFileUrl } from "../shell/assets/asset-addresses.ts";
+import { normalizeExtension, viewable3dExtensions } from "../shell/assets/format-registry.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 import { translate } from "../shell/i18n.ts";
-import type { Asset } from "../shell/library-records.ts";
 
 /** A file of the library's own. */
 export type LocalFile = AssetFileEntry & { localName: string };

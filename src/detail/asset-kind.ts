@@ -1,5 +1,5 @@
-import { assetTypeForName } from "../shell/format-registry.ts";
-import type { Asset } from "../shell/library-records.ts";
+import { assetTypeForName } from "../shell/assets/format-registry.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 import { isModelFile } from "./asset-files.ts";
 
 /** An asset that nobody has typed yet is taken for what its first file is. */

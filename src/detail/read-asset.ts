@@ -1,5 +1,5 @@
 import { apiClient } from "../shell/api.ts";
-import type { Asset } from "../shell/library-records.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 
 /**
  * An asset read by its id has its tags in small letters; the next change of a tag would store them so. The selection's

@@ -1,6 +1,6 @@
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
-import type { Asset } from "../shell/library-records.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 
 type DetailApp = Pick<AppContext, "getModels" | "getCurrentModelId">;
 

@@ -14,7 +14,7 @@ const PRODUCT_PACK = /\.productpack$/i;
 const ARCHIVE = /\.(zip|7z|rar|tar|gz)$/i;
 
 /** Whether a name belongs to what operating systems leave beside the user's files. */
-export function isJunkPath(path: string): boolean {
+function isJunkPath(path: string): boolean {
   const parts = path.toLowerCase().split(/[\\/]+/);
   return parts.some((part) => part === "__macosx" || part.startsWith("._") || JUNK_NAMES.has(part));
 }

@@ -1,7 +1,7 @@
 import { desktopBridge } from "../shell/desktop-bridge.ts";
 import { byId } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
-import { topLayer } from "../shell/layers.ts";
+import { topLayer } from "../shell/overlays/layers.ts";
 import { showToast } from "../shell/toast.ts";
 import { readPathLines } from "./dialog/folder-pane.ts";
 import { isImportModalOpen } from "./dialog/import-dialog.ts";

@@ -44,7 +44,7 @@ export function isFolderItem(item: DataTransferItem): boolean {
 }
 
 /** Empty for a file whose place isn't known. */
-export function desktopPathForFile(file: File): string {
+function desktopPathForFile(file: File): string {
   try {
     const path = desktopBridge()?.getPathForFile(file);
     if (path) return path;

@@ -1,7 +1,7 @@
 import { translate } from "../shell/i18n.ts";
 
 /** Without the desktop, files travel inside a JSON request, which holds no more than this. */
-export const browserFallbackLimit = 10 * 1024 * 1024;
+const browserFallbackLimit = 10 * 1024 * 1024;
 
 /** A file as the server's import takes it. */
 export interface EncodedFile {

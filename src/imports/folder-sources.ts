@@ -28,7 +28,7 @@ export async function classifyFolders(paths: readonly string[]): Promise<FolderS
   return summarizeFolderSources(answer, paths);
 }
 
-export function summarizeFolderSources(answer: ClassifyAnswer, paths: readonly string[]): FolderSourceSummary {
+function summarizeFolderSources(answer: ClassifyAnswer, paths: readonly string[]): FolderSourceSummary {
   const sources = paths.map((path, position): FolderSource => {
     const found = answer.sources?.find(({ index }) => index === position);
     if (found?.kind === "folder" || found?.kind === "eagle-library") return { path, kind: found.kind };

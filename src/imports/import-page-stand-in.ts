@@ -1,7 +1,7 @@
 import { vi } from "vitest";
 import page from "../../index.html?raw";
 import { standBy } from "../shell/app-context.ts";
-import { StandInEventSource } from "../shell/event-stream-stand-in.ts";
+import { StandInEventSource } from "../shell/events/event-stream-stand-in.ts";
 import { initImportMenu } from "./history/import-menu.ts";
 import { initImportUI } from "./import-ui.ts";
 import { initModal } from "./modal.ts";

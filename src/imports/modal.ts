@@ -1,8 +1,8 @@
 import type { AppContext } from "../shell/app-context.ts";
 import { byId } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
+import { isShown } from "../shell/overlays/visibility.ts";
 import { showToast } from "../shell/toast.ts";
-import { isShown } from "../shell/visibility.ts";
 import { withoutJunk } from "./chosen-files.ts";
 import { installPaste } from "./clipboard-import.ts";
 import { dialogState } from "./dialog/dialog-state.ts";

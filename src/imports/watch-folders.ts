@@ -1,13 +1,13 @@
 import type { WatchFolder } from "../../common/desktop-records.ts";
 import { formatDateTime } from "../shell/date-texts.ts";
 import { desktopBridge } from "../shell/desktop-bridge.ts";
-import { confirmDialog } from "../shell/dialogs.ts";
 import { byId, el } from "../shell/element.ts";
 import { failureReason } from "../shell/failure-reason.ts";
 import { translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
-import { createKeptRows } from "../shell/kept-rows.ts";
-import { createPageDialog, disableDuring } from "../shell/page-dialog.ts";
+import { createKeptRows } from "../shell/lists/kept-rows.ts";
+import { confirmDialog } from "../shell/overlays/dialogs.ts";
+import { createPageDialog, disableDuring } from "../shell/overlays/page-dialog.ts";
 import { showToast } from "../shell/toast.ts";
 
 const FAILURE_NOTICE_MS = 7000;
@@ -39,11 +39,11 @@ export async function openWatchFolders(): Promise<void> {
   await loadWatchFolders();
 }
 
-export function closeWatchFolders(): void {
+function closeWatchFolders(): void {
   dialog?.close();
 }
 
-export async function loadWatchFolders(): Promise<void> {
+async function loadWatchFolders(): Promise<void> {
   try {
     renderWatchFolders((await desktopBridge()?.listWatchFolders?.()) ?? []);
   } catch (error) {
@@ -51,7 +51,7 @@ export async function loadWatchFolders(): Promise<void> {
   }
 }
 
-export function renderWatchFolders(folders: readonly WatchFolder[]): void {
+function renderWatchFolders(folders: readonly WatchFolder[]): void {
   const list = byId("watch-folders-list");
   const watched = Array.isArray(folders) ? folders : [];
   showRows(list, watched);

@@ -1,6 +1,6 @@
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
+import type { Asset, Dimensions } from "../shell/assets/library-records.ts";
 import { translate } from "../shell/i18n.ts";
-import type { Asset, Dimensions } from "../shell/library-records.ts";
 
 const SECONDS_PER_MINUTE = 60;
 /** Smaller volumes would lose too much without a decimal. */
@@ -13,12 +13,12 @@ type Properties = Readonly<Record<string, unknown>>;
 const ATTRIBUTES: Readonly<Record<string, (properties: Properties) => (string | null)[]>> = {
   image: ({ width, height, format }) => [sizeText(width, height), format ? String(format) : null],
   video: ({ duration, width, height, fps }) => [
-    durationText(duration),
+    duration ? durationText(duration) : null,
     sizeText(width, height),
     fps ? `${Number(Number(fps).toFixed(2))}fps` : null,
   ],
   audio: ({ duration, sampleRate }) => [
-    durationText(duration),
+    duration ? durationText(duration) : null,
     sampleRate ? `${(Number(sampleRate) / 1000).toFixed(1)}kHz` : null,
   ],
   document: ({ pages, words, lines }) => [
@@ -48,8 +48,8 @@ export function downloadedFiles({ files }: Asset): AssetFileEntry[] {
   return files?.filter((file) => file.downloaded) ?? [];
 }
 
-function durationText(duration: unknown): string | null {
-  if (!duration) return null;
+/** Minutes and seconds, as in 3:05. */
+export function durationText(duration: unknown): string {
   const seconds = Math.round(Number(duration));
   return `${Math.floor(seconds / SECONDS_PER_MINUTE)}:${String(seconds % SECONDS_PER_MINUTE).padStart(2, "0")}`;
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { standBy } from "../shell/app-context.ts";
-import type { Asset } from "../shell/library-records.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 import { downloadMissingFile, initLibraryActions, trackHistory } from "./library-actions.ts";
 
 const asset = (id: string, more: Partial<Asset> = {}): Asset => ({ id, name: id, tags: [], ...more });

@@ -1,9 +1,9 @@
 import { openSite } from "../browser/site-links.ts";
 import { apiClient } from "../shell/api.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 import { byId } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
-import type { Asset } from "../shell/library-records.ts";
 import { writeStoredJson } from "../shell/page-storage.ts";
 import { showToast } from "../shell/toast.ts";
 import { decideInboxAsset, type InboxDecision } from "./inbox/inbox-decision.ts";

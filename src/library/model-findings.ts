@@ -1,5 +1,5 @@
+import type { Asset } from "../shell/assets/library-records.ts";
 import { translate } from "../shell/i18n.ts";
-import type { Asset } from "../shell/library-records.ts";
 
 /** The server's own words for what is wrong with a model file, some around figures, and those that readers get. */
 const FINDINGS: readonly (readonly [serverText: RegExp, word: (...figures: number[]) => string])[] = [

@@ -1,7 +1,7 @@
 import { apiClient } from "../shell/api.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
-import { confirmDialog } from "../shell/dialogs.ts";
 import { translate } from "../shell/i18n.ts";
+import { confirmDialog } from "../shell/overlays/dialogs.ts";
 
 let app: Pick<AppContext, "fetchModels" | "getTrashLength" | "getSelectedIds"> = standBy;
 

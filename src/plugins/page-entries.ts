@@ -1,4 +1,4 @@
-import type { Asset } from "../shell/library-records.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 
 /** Whatever a plug-in adds to the page bears its id, by which it is taken away again. */
 interface OfPlugin {

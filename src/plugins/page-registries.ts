@@ -1,11 +1,11 @@
-import type { Command } from "../shell/command-registry.ts";
+import type { Command } from "../shell/commands/command-registry.ts";
 import type { showToast } from "../shell/toast.ts";
 import type { ContextMenuItem, DetailAction, PluginFileType, ToolbarButton } from "./page-entries.ts";
 import type { PluginManager } from "./plugin-manager.ts";
 import type { PluginRegistryEntry } from "./plugin-registry.ts";
 
 /** The lists are changed in place: others hold them. */
-export interface PluginUIRegistry {
+interface PluginUIRegistry {
   readonly toolbarButtons: ToolbarButton[];
   readonly contextMenuItems: ContextMenuItem[];
   readonly detailActions: DetailAction[];

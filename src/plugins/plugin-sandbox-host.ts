@@ -15,7 +15,7 @@ interface SandboxOptions {
   workerFactory?: () => SandboxWorker;
 }
 
-export const PLUGIN_SANDBOX_CONTRACT = "plivora.plugin-sandbox.v1";
+const PLUGIN_SANDBOX_CONTRACT = "plivora.plugin-sandbox.v1";
 
 /** All that a sandboxed plug-in can have done. Nothing of it reaches outside. */
 const ALLOWED_RPC_METHODS = new Set([
@@ -115,7 +115,7 @@ export class PluginSandboxHost implements PluginInstance {
 }
 
 /** Does one of the allowed things, by its name: "models.metadata.get". */
-export function invokeSandboxApi(view: UnknownRecord, method: string, args: unknown = []): unknown {
+function invokeSandboxApi(view: UnknownRecord, method: string, args: unknown = []): unknown {
   if (!ALLOWED_RPC_METHODS.has(method)) throw new Error(`Sandbox RPC method is not exposed: ${method}`);
   const names = method.split(".");
   const name = names.pop()!;

@@ -1,9 +1,9 @@
+import type { Asset } from "../shell/assets/library-records.ts";
 import { desktopBridge } from "../shell/desktop-bridge.ts";
 import { errorMessage } from "../shell/display-values.ts";
 import { byId, el } from "../shell/element.ts";
 import { onLanguageChanged, translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
-import type { Asset } from "../shell/library-records.ts";
 import { pluginIcon } from "../shell/plugin-icon.ts";
 import { showToast } from "../shell/toast.ts";
 import type { DetailAction, ToolbarButton } from "./page-entries.ts";

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
-import { dispatchThumbnailHandler } from "./thumb-renderer.ts";
-import { dispatchViewerHandler, viewerHandlerRegistry } from "./viewer-handlers.ts";
-import type { ViewerLoadContext } from "./viewer-load.ts";
+import { dispatchThumbnailHandler } from "./covers/thumb-renderer.ts";
+import { dispatchViewerHandler, viewerHandlerRegistry } from "./viewer/viewer-handlers.ts";
+import type { ViewerLoadContext } from "./viewer/viewer-load.ts";
 
 const context = { isCurrentGen: () => true, signal: new AbortController().signal } as ViewerLoadContext;
 

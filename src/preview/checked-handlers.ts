@@ -7,7 +7,7 @@ import {
   handlerForFormat,
   type RouteField,
   registryMatchesFormats,
-} from "../shell/format-registry.ts";
+} from "../shell/assets/format-registry.ts";
 
 /**
  * Says who serves each 3D format, and refuses to work when that isn't exactly what the table of formats asks for.

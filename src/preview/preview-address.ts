@@ -1,5 +1,5 @@
 import { archiveAddress, readArchiveAddress } from "../../common/archive-address.ts";
-import { normalizeExtension } from "../shell/format-registry.ts";
+import { normalizeExtension } from "../shell/assets/format-registry.ts";
 
 const ARCHIVE_ENTRY = "/api/zip-entry?path=";
 

@@ -1,6 +1,6 @@
 import { readAssets } from "../detail/read-asset.ts";
 import { runAgentTool } from "../shell/agent-tool.ts";
-import type { Asset } from "../shell/library-records.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 
 /** The assets that belong to a product, in the order in which they were added; none when they can't be read. */
 export async function readLinkedAssets(productId: string): Promise<Asset[]> {

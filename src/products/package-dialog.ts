@@ -4,7 +4,7 @@ import { runAgentTool } from "../shell/agent-tool.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
 import { byId, setText } from "../shell/element.ts";
 import { currentLanguage, translate } from "../shell/i18n.ts";
-import { createPageDialog, disableDuring } from "../shell/page-dialog.ts";
+import { createPageDialog, disableDuring } from "../shell/overlays/page-dialog.ts";
 import { showToast } from "../shell/toast.ts";
 import { parseAttributes } from "./editing/attributes-text.ts";
 

@@ -1,7 +1,7 @@
 import { type DetailAdapter, registerDetailAdapter } from "../detail/panel/detail-adapters.ts";
 import { standBy } from "../shell/app-context.ts";
 import { currentLanguage, onLanguageChanged, translate } from "../shell/i18n.ts";
-import { isShown } from "../shell/visibility.ts";
+import { isShown } from "../shell/overlays/visibility.ts";
 import { type CardApp, createProductCard } from "./card/product-card.ts";
 
 let app: CardApp = standBy;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
-import type { Asset } from "../shell/library-records.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 import { applyRoles } from "./editing/picture-roles.ts";
 import { countPictures, countRole, findMainPicture, toProduct } from "./product.ts";
 

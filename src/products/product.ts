@@ -8,7 +8,7 @@ import {
 } from "../../common/product/product-media.ts";
 import { type ProductPackRecord, readProductRecord } from "../../common/product/product-record.ts";
 import { isLocalFile, type LocalFile } from "../detail/asset-files.ts";
-import type { Asset } from "../shell/library-records.ts";
+import type { Asset } from "../shell/assets/library-records.ts";
 
 /** A product with everything that belongs to it. */
 export interface Product {

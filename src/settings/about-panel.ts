@@ -1,11 +1,11 @@
 import type { AppVersion, LegalDocument, UpdaterState } from "../../common/desktop-records.ts";
 import { apiClient } from "../shell/api.ts";
 import { type DesktopBridge, desktopBridge } from "../shell/desktop-bridge.ts";
-import { confirmDialog } from "../shell/dialogs.ts";
 import { errorMessage } from "../shell/display-values.ts";
 import { el, setText } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
+import { confirmDialog } from "../shell/overlays/dialogs.ts";
 import { removeStored } from "../shell/page-storage.ts";
 import { showToast } from "../shell/toast.ts";
 import { fillPane } from "./plugins/fill-pane.ts";

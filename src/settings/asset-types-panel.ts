@@ -1,8 +1,8 @@
 import type { PluginFileType } from "../plugins/page-entries.ts";
 import { apiClient } from "../shell/api.ts";
-import { assetTypeText } from "../shell/asset-type-text.ts";
+import { assetTypeText } from "../shell/assets/asset-type-text.ts";
+import { previewable3dExtensions } from "../shell/assets/format-registry.ts";
 import { byId, el } from "../shell/element.ts";
-import { previewable3dExtensions } from "../shell/format-registry.ts";
 import { onLanguageChanged, translate } from "../shell/i18n.ts";
 import { onCategorySelected } from "./settings-window.ts";
 
@@ -37,7 +37,7 @@ async function loadAssetTypes(): Promise<void> {
   }
 }
 
-export function renderAssetTypes(rows: readonly AssetTypeRow[]): void {
+function renderAssetTypes(rows: readonly AssetTypeRow[]): void {
   show(...rows.map(createTypeRow));
 }
 

@@ -1,8 +1,8 @@
-import { hideBrowserViewForDialog } from "../shell/browser-workspace-visibility.ts";
 import { desktopBridge } from "../shell/desktop-bridge.ts";
 import { byId } from "../shell/element.ts";
 import { type TextKey, translate } from "../shell/i18n.ts";
-import { createPageDialog } from "../shell/page-dialog.ts";
+import { hideBrowserViewForDialog } from "../shell/overlays/browser-workspace-visibility.ts";
+import { createPageDialog } from "../shell/overlays/page-dialog.ts";
 
 /** Every category that has a name; those with a pane in the document can be opened. */
 export type SettingsCategory = CategoryOf<TextKey>;

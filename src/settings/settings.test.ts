@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { hasShortcutOverride } from "../shell/commands/shortcut-registry.ts";
 import { installDesktopBridge } from "../shell/desktop-bridge-stand-in.ts";
-import { hasShortcutOverride } from "../shell/shortcut-registry.ts";
 import { initSettings } from "./settings.ts";
 import { closeSettingsWindow, openSettingsWindow } from "./settings-window.ts";
 

@@ -1,5 +1,3 @@
-import { byId, el } from "../shell/element.ts";
-import { onLanguageChanged, translate } from "../shell/i18n.ts";
 import {
   findShortcutByBinding,
   formatShortcutLabel,
@@ -12,7 +10,9 @@ import {
   type ShortcutId,
   setShortcutOverride,
   shortcutRegistry,
-} from "../shell/shortcut-registry.ts";
+} from "../shell/commands/shortcut-registry.ts";
+import { byId, el } from "../shell/element.ts";
+import { onLanguageChanged, translate } from "../shell/i18n.ts";
 import { onCategorySelected } from "./settings-window.ts";
 
 type Shortcut = (typeof shortcutRegistry)[number];

@@ -25,7 +25,7 @@ export class ApiError extends Error {
  * Asks the server and gives its JSON answer, or nothing when it answers with something else.
  * The caller names the type that the route is known to answer.
  */
-export async function apiFetch<Answer = unknown>(path: string, options?: RequestInit): Promise<Answer> {
+async function apiFetch<Answer = unknown>(path: string, options?: RequestInit): Promise<Answer> {
   const response = await fetch(path, options);
   if (!response.ok) throw new ApiError(path, response.status, await response.json().catch(() => undefined));
   const isJson = response.headers.get("Content-Type")?.includes("application/json");

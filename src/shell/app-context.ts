@@ -4,8 +4,8 @@ import {
   type LibraryScope,
   normalizeLibraryFilters,
   type ViewMode,
-} from "./library-filter-state.ts";
-import type { Asset, Collection } from "./library-records.ts";
+} from "./assets/library-filter-state.ts";
+import type { Asset, Collection } from "./assets/library-records.ts";
 
 export type ViewName = "library" | "__browser__" | "timeline";
 

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import { escapeMarkup, formatBytes } from "./display-values.ts";
-import { hashTextFnv1a } from "./text-hash.ts";
 
 test("sizes read as people write them", () => {
   const sizes = [0, 1023, 1024, 1024 ** 2, 5 * 1024 ** 3];
@@ -10,8 +9,4 @@ test("sizes read as people write them", () => {
 test("a text can't leave its place in markup", () => {
   expect(escapeMarkup(`<a title="x" id='y'>&amp;`)).toBe("&lt;a title=&quot;x&quot; id=&#39;y&#39;&gt;&amp;amp;");
   expect(escapeMarkup(null)).toBe("");
-});
-
-test("the hash is the one that names thumbnail files", () => {
-  expect(["", "abc"].map(hashTextFnv1a)).toEqual(["811c9dc5", "1a47e90b"]);
 });

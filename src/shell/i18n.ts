@@ -5,7 +5,6 @@ import { byId, setText } from "./element.ts";
 import { writeStored } from "./page-storage.ts";
 
 export type { TextKey } from "../texts/index.ts";
-export type { Language } from "./chosen-language.ts";
 
 /** Fired on the document after every change of the language, with the code in its detail `lang`. */
 const LANGUAGE_CHANGED = "qv:lang-changed";

@@ -3,7 +3,7 @@ import { showToast } from "./toast.ts";
 
 const REPORT_DURATION_MS = 8000;
 
-export const failedInitSteps: string[] = [];
+const failedInitSteps: string[] = [];
 
 /** Runs one initialiser; a failing one never keeps the others from starting. */
 export function runInitStep(name: string, initialiser: () => unknown): void {

@@ -4,8 +4,8 @@ import {
   mergeLibraryFilters,
   normalizeLibraryFilters,
   type ViewMode,
-} from "./library-filter-state.ts";
-import type { Asset, Collection } from "./library-records.ts";
+} from "./assets/library-filter-state.ts";
+import type { Asset, Collection } from "./assets/library-records.ts";
 import { readStored, writeStored } from "./page-storage.ts";
 
 /** One row of the activity list. */

@@ -10,7 +10,7 @@ export function storedTheme(): Theme {
   return readStored(THEME_KEY) === "light" ? "light" : "dark";
 }
 
-export function setTheme(chosen: Theme): void {
+function setTheme(chosen: Theme): void {
   theme = chosen;
   writeStored(THEME_KEY, theme);
   document.documentElement.dataset.theme = theme;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 
 const confirmDialog = vi.hoisted(() => vi.fn());
-vi.mock("./dialogs.ts", () => ({ confirmDialog }));
+vi.mock("./overlays/dialogs.ts", () => ({ confirmDialog }));
 const { exportCrashLog, initCrashOverlay } = await import("./ui-init.ts");
 
 document.body.innerHTML = `<div id="crash-overlay" hidden><p id="crash-msg"></p><pre id="crash-stack"></pre>

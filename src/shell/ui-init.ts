@@ -1,7 +1,7 @@
-import { releaseFocus, trapFocus } from "./a11y.ts";
-import { confirmDialog } from "./dialogs.ts";
 import { byId, el, setText } from "./element.ts";
 import { translate } from "./i18n.ts";
+import { releaseFocus, trapFocus } from "./overlays/a11y.ts";
+import { confirmDialog } from "./overlays/dialogs.ts";
 
 interface Failure {
   ts: string;
@@ -42,7 +42,7 @@ export function initCrashOverlay(): void {
   });
 }
 
-export function showCrashOverlay(message: string, stack: string): void {
+function showCrashOverlay(message: string, stack: string): void {
   crashLog.push({ ts: new Date().toISOString(), msg: message, stack });
   setText("crash-msg", message || translate("modelActions.unknownError"));
   setText("crash-stack", stack);

@@ -57,7 +57,10 @@ export type TextKey = keyof typeof texts;
 
 type Table<Column extends 0 | 1> = { readonly [Key in TextKey]: (typeof texts)[Key][Column] };
 
-/** The wording of every key in each language: a text, or a function that builds one from positional arguments. */
+/**
+ * The wording of every key in each language: a text, or a function that builds one from positional arguments. Plug-ins
+ * show them, too, so a key that the page has no use for isn't superfluous.
+ */
 export const translationTables: { readonly en: Table<0>; readonly zh: Table<1> } = { en: column(0), zh: column(1) };
 
 function column<Column extends 0 | 1>(index: Column): Table<Column> {

@@ -1,7 +1,7 @@
 import type { ProductPackRecord } from "./product-pack.ts";
 
 /** Something that a product lacks: the end of the key of the text that says so, and what the text takes in. */
-export interface MissingItem {
+interface MissingItem {
   key: string;
   args?: number[];
 }

@@ -3,7 +3,7 @@ import type { ReaderResult } from "../readers/reader-result.ts";
 import type { SiteDetection } from "../readers/site-detection.ts";
 
 /** What was found of a product, together with what it was found in. */
-export interface RawProduct extends Required<Omit<ReaderResult, "source">> {
+interface RawProduct extends Required<Omit<ReaderResult, "source">> {
   rawVersion: "0.1.0";
   sourceUrl: string;
   sourcePlatform: string;

@@ -24,7 +24,7 @@ export function readDom(markup: string, base = ""): ReaderResult {
 const LONGEST_ALT = 1000;
 const IMAGE_ADDRESSES = ["src", "data-src", "data-original", "data-zoom-image", "data-large_image"];
 
-export function extractImages(markup: string, base = ""): MediaItem[] {
+function extractImages(markup: string, base = ""): MediaItem[] {
   const images: MediaItem[] = [];
   for (const tag of openingTags(markup, "img")) {
     const attributes = getAttrs(tag);

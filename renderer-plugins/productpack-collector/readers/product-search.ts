@@ -26,7 +26,7 @@ export function findBestProduct(value: unknown, signs = PRODUCT_SIGNS): DataReco
   return best;
 }
 
-export function scoreProductLike(value: unknown, signs = PRODUCT_SIGNS): number {
+function scoreProductLike(value: unknown, signs = PRODUCT_SIGNS): number {
   let score = 0;
   for (const key of isRecord(value) ? Object.keys(value) : []) {
     for (const [words, points] of signs) if (words.test(key)) score += points;

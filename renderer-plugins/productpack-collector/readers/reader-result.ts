@@ -2,7 +2,7 @@ export const PRODUCTPACK_VERSION = "1.0.0";
 export const COLLECTOR_ID = "productpack-collector";
 export const COLLECTOR_VERSION = "0.1.0";
 
-export const MEDIA_ROLES = [
+const MEDIA_ROLES = [
   "main_image",
   "gallery_image",
   "detail_image",

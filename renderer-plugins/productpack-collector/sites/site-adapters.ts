@@ -6,7 +6,7 @@ import { collectEbay } from "./ebay/adapter.ts";
 import { collectIndependentStore } from "./independent-store.ts";
 import { createAdapter, type SiteAdapter, withAttribute, withTag } from "./site-adapter.ts";
 
-export interface AdapterDefinition {
+interface AdapterDefinition {
   id: string;
   name: string;
   /** What the listing says of the adapter; all of them read a page in every way that they can. */
@@ -85,7 +85,7 @@ export function adapterIds(): string[] {
   return ADAPTER_DEFINITIONS.map(({ id }) => id);
 }
 
-export function adapterDefinitions(): AdapterDefinition[] {
+function adapterDefinitions(): AdapterDefinition[] {
   return ADAPTER_DEFINITIONS.map(({ id, name, capabilities, advancedLoginUseful }) => ({
     id,
     name,

@@ -5,7 +5,7 @@ import { isRecord } from "./decoded-data.ts";
  * chosen: whatever stands there, each function goes through it once and never back.
  */
 
-export interface MarkupElement {
+interface MarkupElement {
   /** The opening tag with its attributes, from "<" to ">". */
   openingTag: string;
   /** What stands before the next closing tag: elements within elements aren't told apart. */

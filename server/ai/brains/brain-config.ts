@@ -1,5 +1,5 @@
-import { recordOrEmpty } from "../../../common/exact-record.ts";
-import { cleanEndpoint, LOCAL_OLLAMA, textOf } from "../llm.ts";
+import { recordOrEmpty, textOrEmpty } from "../../../common/exact-record.ts";
+import { cleanEndpoint, LOCAL_OLLAMA } from "../llm.ts";
 import { BrainProviderError } from "./brain-provider.ts";
 
 /** What thinks for the assistant: rules, a local model, a service, or another program that reaches the library itself. */
@@ -19,15 +19,15 @@ export interface BrainConfig {
 /** Reads the settings, as they are stored or as the page shows them. */
 export function normalizeBrainConfig(given: unknown): BrainConfig {
   const settings = recordOrEmpty(given);
-  const chosen = textOf(settings.agentBrainMode || settings.brainMode).trim();
+  const chosen = textOrEmpty(settings.agentBrainMode || settings.brainMode).trim();
   const isOllama = chosen === "ollama"; // then the service's settings may be meant for it
-  const api = { endpoint: cleanEndpoint(settings.aiEndpoint), model: textOf(settings.aiModel).trim() };
+  const api = { endpoint: cleanEndpoint(settings.aiEndpoint), model: textOrEmpty(settings.aiModel).trim() };
   const ollama = {
     endpoint: cleanEndpoint(settings.ollamaEndpoint || (isOllama && settings.aiEndpoint) || LOCAL_OLLAMA),
-    model: textOf(settings.ollamaModel || (isOllama && settings.aiModel)).trim() || "llama3",
+    model: textOrEmpty(settings.ollamaModel || (isOllama && settings.aiModel)).trim() || "llama3",
   };
   const apiKeySet =
-    textOf(settings.aiApiKey).trim() !== "" || settings.aiApiKeySet === true || settings.apiKeySet === true;
+    textOrEmpty(settings.aiApiKey).trim() !== "" || settings.aiApiKeySet === true || settings.apiKeySet === true;
   const usual = api.endpoint || apiKeySet ? "api" : ollama.endpoint ? "ollama" : "local";
   const mode = BRAIN_MODES.find((known) => known === (chosen || usual));
   if (!mode) throw new BrainProviderError("INVALID_BRAIN_MODE", `Unsupported Agent brain mode: ${chosen}`);

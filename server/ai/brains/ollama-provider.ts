@@ -1,4 +1,5 @@
-import { type ChatOptions, cleanEndpoint, createLanguageModel, LOCAL_OLLAMA, textOf } from "../llm.ts";
+import { textOrEmpty } from "../../../common/exact-record.ts";
+import { type ChatOptions, cleanEndpoint, createLanguageModel, LOCAL_OLLAMA } from "../llm.ts";
 import { createBrainProvider } from "./brain-provider.ts";
 
 /** Each may stand under the name that the settings give it. */
@@ -16,7 +17,7 @@ const HEALTH_TIMEOUT_MS = 5_000;
 /** A local Ollama server as a brain. Its health tells whether it runs, and whether it has the model. */
 export function createOllamaProvider(config: OllamaConfig = {}) {
   const endpoint = cleanEndpoint(config.endpoint || config.ollamaEndpoint || config.aiEndpoint || LOCAL_OLLAMA);
-  const model = textOf(config.model || config.ollamaModel || config.aiModel).trim() || "llama3";
+  const model = textOrEmpty(config.model || config.ollamaModel || config.aiModel).trim() || "llama3";
   const { callLLM } = createLanguageModel(() => ({}));
   return createBrainProvider({
     id: "ollama",
@@ -49,5 +50,5 @@ export function createOllamaProvider(config: OllamaConfig = {}) {
 function namesIn(answer: unknown): string[] {
   const { models } = Object(answer);
   if (!Array.isArray(models)) return [];
-  return models.map((listed) => textOf(Object(listed).name).trim()).filter((name) => name !== "");
+  return models.map((listed) => textOrEmpty(Object(listed).name).trim()).filter((name) => name !== "");
 }

@@ -1,5 +1,6 @@
+import { textOrEmpty } from "../../../common/exact-record.ts";
 import { orFail } from "../../../common/fixed-failures.ts";
-import { type ChatMessage, type ChatOptions, cleanEndpoint, createLanguageModel, textOf } from "../llm.ts";
+import { type ChatMessage, type ChatOptions, cleanEndpoint, createLanguageModel } from "../llm.ts";
 import {
   createHttpsProxyConnectTransport,
   type HttpsProxyTransport,
@@ -40,9 +41,9 @@ export function createOpenAiCompatibleProvider({
   const proxyUrl = config.proxyUrl ? orFail(proxyInvalid, () => proxyAddress(config.proxyUrl).href) : "";
   const endpoint = cleanEndpoint(config.endpoint);
   if (!endpoint) throw endpointRequired();
-  const model = textOf(config.model).trim();
+  const model = textOrEmpty(config.model).trim();
   if (!model) throw modelRequired();
-  const apiKey = textOf(config.apiKey).trim();
+  const apiKey = textOrEmpty(config.apiKey).trim();
   const { callLLM } = createLanguageModel(() => ({}));
   return createBrainProvider({
     id: "openai-compatible",

@@ -1,6 +1,5 @@
 import type { Database } from "better-sqlite3";
-import type { UnknownRecord } from "../../../common/exact-record.ts";
-import { mapOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import { MCP_TOOLS } from "./mcp-tools.ts";
 
 /** A request; without an id nobody waits for an answer. */
@@ -82,7 +81,7 @@ export function createMessageHandler({ db, send, log }: Connection) {
     if (method === "initialize") return WELCOME;
     if (method === "initialized") return undefined;
     if (method === "tools/list") return TOOL_LIST;
-    if (method === "tools/call") return callTool(mapOf(params));
+    if (method === "tools/call") return callTool(recordOrEmpty(params));
     if (method === "ping") return {};
     throw new RefusedRequest(-32601, `Method not found: ${method}`);
   }
@@ -92,7 +91,7 @@ export function createMessageHandler({ db, send, log }: Connection) {
     if (!tool) throw new RefusedRequest(-32601, `Unknown tool: ${name}`);
     const say = (text: string, isError: boolean) => ({ content: [{ type: "text", text }], isError });
     try {
-      return say(JSON.stringify(tool.run(db, mapOf(args)), null, 2), false);
+      return say(JSON.stringify(tool.run(db, recordOrEmpty(args)), null, 2), false);
     } catch (error) {
       const { message } = error as Error;
       log("ERROR", `Tool ${name} failed: ${message}`);

@@ -50,7 +50,7 @@ interface NewMemory {
   explicit?: boolean;
 }
 
-export interface MemoryCollaborators {
+interface MemoryCollaborators {
   db: Database;
   getEmbedding: LanguageModel["getEmbedding"];
   /** The model that turns memories into vectors; undefined when they get none. Asked again each time. */

@@ -1,7 +1,7 @@
 import type { Database } from "better-sqlite3";
 
 /** Which model turns assets into vectors, and where it is asked. */
-export interface EmbeddingConfig {
+interface EmbeddingConfig {
   id: 1;
   modelName: string;
   modelUrl: string;
@@ -10,7 +10,7 @@ export interface EmbeddingConfig {
   updatedAt: string | null;
 }
 
-export type EmbeddingConfigChanges = Partial<Pick<EmbeddingConfig, "modelName" | "modelUrl" | "dimensions">>;
+type EmbeddingConfigChanges = Partial<Pick<EmbeddingConfig, "modelName" | "modelUrl" | "dimensions">>;
 
 export function readEmbeddingConfig(db: Database): EmbeddingConfig | undefined {
   return db.prepare<[], EmbeddingConfig>("SELECT * FROM embedding_config WHERE id = 1").get();

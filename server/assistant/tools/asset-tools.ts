@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
 import { fileToMime, fileToType, inferFromFiles } from "../../../common/asset-types.ts";
-import { firstText, listOf, mapOf, numberOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { firstText, listOf, numberOf } from "../../../common/product/loose-values.ts";
 import type { ChangeServices } from "../../assets/asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../../assets/asset-pipeline.ts";
 import { ASSET_RELATIONS, addRelation, listRelations } from "../../assets/asset-relations.ts";
@@ -36,7 +37,7 @@ export function createAssetTools(library: AssetToolLibrary): Record<string, Buil
       run({ filename, files, assetId, id }) {
         const name = firstText(filename);
         if (name) return { ok: true, ...describeFile(name) };
-        const names = listOf(files).map((file) => firstText(mapOf(file).name, file) ?? "");
+        const names = listOf(files).map((file) => firstText(recordOrEmpty(file).name, file) ?? "");
         if (names.length > 0) return { ok: true, assetType: inferFromFiles(names), files: names.map(describeFile) };
         const wanted = firstText(assetId, id);
         if (!wanted) throw new Refusal("Provide filename, files[], or assetId");

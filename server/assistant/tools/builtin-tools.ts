@@ -4,7 +4,6 @@ import { type AssetToolLibrary, createAssetTools } from "./asset-tools.ts";
 import type { BuiltinTool } from "./builtin-tool.ts";
 import { createLibraryTools, type LibraryToolLibrary } from "./library-tools.ts";
 
-/** The tools for the library. */
 export function createBuiltinTools(library: LibraryToolLibrary & AssetToolLibrary): Record<string, BuiltinTool> {
   const ofAssistant = namingAssistant(library);
   return { ...createLibraryTools(ofAssistant), ...createAssetTools(ofAssistant) };

@@ -1,5 +1,5 @@
-import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
-import { listOf, mapOf, textOf } from "../../../common/product/loose-values.ts";
+import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
+import { listOf, textOf } from "../../../common/product/loose-values.ts";
 import { tryParse } from "../../db/asset-record.ts";
 
 /** What the language model proposes to do for a request of the user: calls of tools, some of which wait for others. */
@@ -44,7 +44,7 @@ function readStep(step: UnknownRecord): WorkflowStep {
     id: textOf(step.id),
     tool: textOf(step.tool),
     description: textOf(step.description),
-    args: mapOf(step.args),
+    args: recordOrEmpty(step.args),
     dependsOn: [step.dependsOn ?? []].flat().map(textOf),
     critical: Boolean(step.critical),
     requiresApproval: Boolean(step.requiresApproval),

@@ -16,7 +16,6 @@ export interface WorkflowStepState {
 
 /** By the ids of the steps; one without a state is pending. */
 export type WorkflowStepStates = Readonly<Record<string, WorkflowStepState>>;
-export type WorkflowProgress = ReturnType<typeof summarizeWorkflowProgress>;
 
 export const FRESH_STATE: WorkflowStepState = { status: "pending", output: null, error: null, attempts: 0 };
 

@@ -44,7 +44,7 @@ function analyzeTextStl(bytes: Buffer): Finding | null {
 }
 
 /** Counts the facets of a text STL; its size isn't measured. */
-export function analyzeAsciiStl(bytes: Buffer): Finding {
+function analyzeAsciiStl(bytes: Buffer): Finding {
   const text = decodeUtf8(bytes);
   if (text === null) return invalidStl("ascii_decode_or_parse_failed");
   if (!/^\s*solid(?:\s|$)/i.test(text) || !/endsolid(?:[ \t]|$)/i.test(lastLine(text))) {

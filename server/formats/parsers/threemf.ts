@@ -7,7 +7,7 @@ import {
   type PackageMember,
   readPackageDirectory,
   STORED,
-} from "../threemf-directory.ts";
+} from "../threemf/threemf-directory.ts";
 
 const MIB = 1024 * 1024;
 const MAX_3MF_DIRECTORY = 2 * MIB;
@@ -30,7 +30,7 @@ export function analyze3mfFile(filePath: string, mimeType: string): Finding {
 }
 
 /** The number of members and model parts of a whole package. Throws when it isn't a sound one. */
-export function inspect3mfDirectory(bytes: Buffer): { count: number; models: number } {
+function inspect3mfDirectory(bytes: Buffer): { count: number; models: number } {
   const { members, modelParts } = readPackageDirectory(bytes, { maxDirectoryBytes: MAX_3MF_DIRECTORY });
   if (!members.every(isAcceptable) || storedBytes(members) > MAX_3MF_AGGREGATE || overlap(members)) {
     throw new Error("container_invalid");

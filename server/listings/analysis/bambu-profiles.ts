@@ -87,7 +87,7 @@ const MATERIAL_KEYWORDS: readonly [MaterialType, readonly string[]][] = [
 ];
 
 /** The folder of the installed Bambu Studio. */
-export function detectBambuStudio(): string | null {
+function detectBambuStudio(): string | null {
   return BAMBU_PATHS.find((folder) => existsSync(join(folder, "bambu-studio.exe"))) ?? null;
 }
 

@@ -5,7 +5,7 @@ import { type MeshGeometry, parseStlGeometry } from "./mesh-geometry.ts";
 import { parseSliceInfo, type SliceMetadata } from "./slice-info.ts";
 
 /** What a model file tells about printing it. */
-export interface PrintFacts {
+interface PrintFacts {
   geometry: MeshGeometry | null;
   sliced: SliceMetadata | null;
 }

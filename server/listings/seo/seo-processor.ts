@@ -9,7 +9,7 @@ export interface ModelGateway {
   invoke(request: { profileId: "seo"; capability: "ai.chat"; input: object }): Promise<unknown>;
 }
 
-export interface SeoResult {
+interface SeoResult {
   readonly seoProfileId: string;
   readonly providerId: string;
   readonly model: string;

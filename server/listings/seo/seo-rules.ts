@@ -3,7 +3,7 @@ import { createStructuredOutputValidator } from "../../ai/platform/structured-ou
 import { readSeoListing, type SeoListing } from "./seo-listing.ts";
 
 /** What a marketplace asks of the text of a listing. Lengths are counted in code points. */
-export interface SeoRuleProfile {
+interface SeoRuleProfile {
   readonly id: string;
   readonly locale: string;
   readonly marketplace: string;
@@ -30,7 +30,7 @@ interface SeoRuleFinding {
   field: keyof SeoListing;
 }
 
-export interface SeoRuleVerdict {
+interface SeoRuleVerdict {
   profileId: string;
   valid: boolean;
   findings: readonly SeoRuleFinding[];

@@ -20,7 +20,7 @@ interface SliceOptions {
   processProfile?: string;
 }
 
-export interface SliceResult extends GcodeMetadata {
+interface SliceResult extends GcodeMetadata {
   printer: string;
   slicer: string | null;
   source: "cli";

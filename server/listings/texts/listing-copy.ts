@@ -1,7 +1,7 @@
 import type { ListingTools, ProductFacts, Translation } from "./listing-tools.ts";
 
 /** What a seller wants a text for. The facts are passed on to the add-on as they are. */
-export interface CopyRequest extends Omit<ProductFacts, "name"> {
+interface CopyRequest extends Omit<ProductFacts, "name"> {
   name?: string;
   /** The name before the seller changed it. */
   originalName?: string;

@@ -38,7 +38,7 @@ export interface ProductFacts {
 }
 
 /** What the loader needs to know of plug-ins. */
-export interface AddOnPlaces {
+interface AddOnPlaces {
   plugins: Pick<PluginDiscovery, "roots" | "find">;
   pluginRuntimeTrust: Pick<PluginRuntimeTrust, "authorize">;
 }

@@ -24,14 +24,14 @@ interface ProviderContext extends ProductRequest {
 }
 
 /** A product, and who has read it. */
-export interface TaobaoProviderResult {
+interface TaobaoProviderResult {
   readonly providerId: string;
   readonly mode: TaobaoProviderMode;
   readonly capability: typeof PRODUCT_CAPABILITY;
   readonly rawProduct: RawProduct;
 }
 
-export type TaobaoProviderMode = (typeof TAOBAO_PROVIDER_MODES)[number];
+type TaobaoProviderMode = (typeof TAOBAO_PROVIDER_MODES)[number];
 
 export const PRODUCT_CAPABILITY = "commerce.taobao.product.read";
 export const TAOBAO_PROVIDER_MODES = ["browser-session", "official-api", "compatible-api"] as const;

@@ -1,3 +1,4 @@
+import { recordOrEmpty } from "../../../common/exact-record.ts";
 import { containsCredential } from "../../../common/import-contract-values.ts";
 import {
   type ImportPlan,
@@ -6,7 +7,7 @@ import {
   normalizeImportPlan,
   normalizeImportReceipt,
 } from "../../../common/import-contracts.ts";
-import { firstText, mapOf, textOf } from "../../../common/product/loose-values.ts";
+import { firstText, textOf } from "../../../common/product/loose-values.ts";
 import { shortenName } from "../../files/short-name.ts";
 import { importActorOf } from "../../imports/request-run.ts";
 import type { TargetCollection } from "../../imports/target-collection.ts";
@@ -44,7 +45,7 @@ export function productPackDisplayName(filename: unknown): string {
 
 /** What the package calls its product. */
 export function titleOf({ product, manifest }: ProductPackContents): string | undefined {
-  return firstText(product.title, mapOf(manifest.package).title);
+  return firstText(product.title, recordOrEmpty(manifest.package).title);
 }
 
 export function createProductPackImportPlan(

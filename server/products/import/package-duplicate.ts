@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
-import { mapOf, textOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { textOf } from "../../../common/product/loose-values.ts";
 import { readAssetDetail } from "../../assets/asset-detail.ts";
 import type { ProductPackContents } from "../package/package-contents.ts";
 import {
@@ -11,7 +12,7 @@ import {
 import { PRODUCTPACK_IMPORT_ITEM_KEY } from "./import-records.ts";
 
 /** A product of the library that a package seems to hold. */
-export interface ProductPackDuplicate {
+interface ProductPackDuplicate {
   id: string;
   /** "exact" when all is the same, the files included. */
   matchType: "exact" | "candidate";
@@ -54,13 +55,18 @@ export function findProductPackDuplicate(db: Database, pack: ProductPackContents
     matchedBy: ProductPackDuplicate["matchedBy"],
   ): ProductPackDuplicate {
     const { properties } = readAssetDetail(db, id)!;
-    return { id, matchType, matchedBy, differences: compareProductPackIdentityFields(mapOf(properties), pack.product) };
+    return {
+      id,
+      matchType,
+      matchedBy,
+      differences: compareProductPackIdentityFields(recordOrEmpty(properties), pack.product),
+    };
   }
 }
 
 /** Whether the product that is there takes the package's place. Without a word from the user, only the same one does. */
 export function reusesDuplicate(duplicateDecisions: unknown, { matchType }: ProductPackDuplicate): boolean {
-  const decision = mapOf(duplicateDecisions)[PRODUCTPACK_IMPORT_ITEM_KEY];
+  const decision = recordOrEmpty(duplicateDecisions)[PRODUCTPACK_IMPORT_ITEM_KEY];
   if (decision === "keep_both" || decision === "reuse_existing") return decision === "reuse_existing";
   return matchType === "exact";
 }

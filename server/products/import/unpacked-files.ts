@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import type { UnknownRecord } from "../../../common/exact-record.ts";
+import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import { assetKindFromName, type ProductFileKind } from "../../../common/product/file-kinds.ts";
-import { firstText, listOf, mapOf, textOf } from "../../../common/product/loose-values.ts";
+import { firstText, listOf, textOf } from "../../../common/product/loose-values.ts";
 import { guessMediaRole } from "../../../common/product/product-media.ts";
 import { createDistinctNames } from "../../files/free-name.ts";
 import type { ProductPackContents } from "../package/package-contents.ts";
@@ -35,7 +35,7 @@ export async function unpackProductFiles(
   { filePath, contents: { assets, product } }: OpenedPack,
   { productId, folder, beforeEach }: { productId: string; folder: string; beforeEach: () => Promise<void> },
 ): Promise<UnpackedFiles> {
-  const given = listOf(product.media).map((item) => (typeof item === "string" ? { path: item } : mapOf(item)));
+  const given = listOf(product.media).map((item) => (typeof item === "string" ? { path: item } : recordOrEmpty(item)));
   const itemOf = new Map(given.toReversed().map((item) => [entryNameOf(item), item])); // the first of a name stays
   const extract = createProductPackExtractor(filePath);
   const nameFile = createDistinctNames();

@@ -2,7 +2,7 @@ import { refusePackage } from "./package-refusal.ts";
 
 const GIB = 1024 ** 3;
 
-export const PRODUCTPACK_EXPANSION_LIMITS = Object.freeze({
+const PRODUCTPACK_EXPANSION_LIMITS = Object.freeze({
   /** Folders included. */
   maxEntries: 100_000,
   maxEntryBytes: 2 * GIB,

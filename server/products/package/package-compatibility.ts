@@ -1,12 +1,12 @@
-import type { UnknownRecord } from "../../../common/exact-record.ts";
-import { firstText, mapOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
+import { firstText } from "../../../common/product/loose-values.ts";
 import { PRODUCTPACK_SCHEMA, PRODUCTPACK_VERSION } from "../../../common/product/product-record.ts";
 import { getProductPackFormat, listProductPackFormats, registerProductPackFormat } from "../productpack-registry.ts";
 import type { ProductPackContents } from "./package-contents.ts";
 import { refusePackage } from "./package-refusal.ts";
 
 /** What packages compare their minimum version with. It belongs to the format: no release of the program changes it. */
-export const PLIVORA_PRODUCTPACK_APP_VERSION = "0.1.0-beta.1";
+const PLIVORA_PRODUCTPACK_APP_VERSION = "0.1.0-beta.1";
 
 export interface ProductPackCompatibility {
   /** True for a package from before there were versions. */
@@ -78,7 +78,7 @@ export function validateProductPackCompatibility({
 }
 
 function requireAppVersion(manifest: UnknownRecord): void {
-  const minimumAppVersion = firstText(mapOf(manifest.compatibility).plivoraMinVersion);
+  const minimumAppVersion = firstText(recordOrEmpty(manifest.compatibility).plivoraMinVersion);
   if (!minimumAppVersion) return;
   const minimum = readVersion(minimumAppVersion);
   if (!minimum) {

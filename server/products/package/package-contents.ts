@@ -1,5 +1,5 @@
-import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
-import { firstText, mapOf } from "../../../common/product/loose-values.ts";
+import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
+import { firstText } from "../../../common/product/loose-values.ts";
 import { DAMAGED_ENTRY } from "../../files/archive-on-disk.ts";
 import { ENTRY_TOO_LARGE, openLargeArchive, type StreamedEntry } from "../../files/archive-reader.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
@@ -74,8 +74,8 @@ function indexEntries(stored: readonly StreamedEntry[]): Entries {
 }
 
 async function readContents(entries: Entries): Promise<ProductPackContents> {
-  const manifest = mapOf(await readJson(entries, "manifest.json"));
-  const entryPoints = mapOf(manifest.entrypoints);
+  const manifest = recordOrEmpty(await readJson(entries, "manifest.json"));
+  const entryPoints = recordOrEmpty(manifest.entrypoints);
   const nameOf = (key: string, usual: string) => normalizeArchiveEntryName(firstText(entryPoints[key]) ?? usual);
   const product = await readJson(entries, nameOf("product", "product.json"));
   if (!isPlainRecord(product)) throw refusePackage("PRODUCTPACK_INVALID", "product.json is missing or invalid.");

@@ -7,7 +7,7 @@ import type { ContentChecksum } from "./package-checksums.ts";
 import type { ProductPackAsset } from "./package-contents.ts";
 import { checksumMismatch } from "./package-refusal.ts";
 
-export interface PackedFile extends Pick<ProductPackAsset, "name" | "expectedSha256"> {
+interface PackedFile extends Pick<ProductPackAsset, "name" | "expectedSha256"> {
   entry: StreamedEntry;
   budget: Pick<ReturnType<typeof createProductPackExpansionBudget>, "consume">;
 }

@@ -1,4 +1,4 @@
-import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
+import { isPlainRecord, textOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import { listOf } from "../../../common/product/loose-values.ts";
 import type { AssetRecord } from "../../db/asset-record.ts";
 import { checksumBuffer, checksumsByName, readDigest } from "./package-checksums.ts";
@@ -108,7 +108,7 @@ function summarizeValue(value: unknown): unknown {
 
 /** Without its query, which may let somebody in. */
 function summarizeAddress(value: unknown): string {
-  const text = typeof value === "string" ? value : "";
+  const text = textOrEmpty(value);
   const { origin, pathname } = URL.canParse(text) ? new URL(text) : { origin: "", pathname: text };
   return (origin + pathname).slice(0, MAX_SUMMARY_LENGTH);
 }

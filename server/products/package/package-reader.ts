@@ -5,7 +5,7 @@ import type { ProductPackAsset, ProductPackContents } from "./package-contents.t
 import type { PackageJobs } from "./package-worker.ts";
 
 /** A package that this installation can read. */
-export interface ProductPackArchive extends ProductPackContents {
+interface ProductPackArchive extends ProductPackContents {
   compatibility: ProductPackCompatibility;
 }
 

@@ -1,4 +1,5 @@
-import { mapOf, textOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { textOf } from "../../../common/product/loose-values.ts";
 import type { ProductMediaRole } from "../../../common/product/product-media.ts";
 import type { ProductPackRecord } from "../../../common/product/product-record.ts";
 import type { ReadinessSeverity } from "../../../common/product/readiness.ts";
@@ -184,7 +185,7 @@ function has(...fields: string[]): Test {
 }
 
 function hasAttribute(...names: string[]): Test {
-  return ({ attributes }) => names.some((name) => textOf(mapOf(attributes)[name]) !== "");
+  return ({ attributes }) => names.some((name) => textOf(recordOrEmpty(attributes)[name]) !== "");
 }
 
 /** A weight of 0 is one, too. */

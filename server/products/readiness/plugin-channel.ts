@@ -1,6 +1,6 @@
-import { isPlainRecord, ownField, type UnknownRecord } from "../../../common/exact-record.ts";
+import { isPlainRecord, ownField, recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import { Failure } from "../../../common/failure.ts";
-import { listOf, mapOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
+import { listOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
 import type { ProductPackRecord } from "../../../common/product/product-record.ts";
 import type { ChannelReadiness, ReadinessSeverity } from "../../../common/product/readiness.ts";
 import { getProductPackChannel } from "../productpack-registry.ts";
@@ -8,7 +8,7 @@ import { createIssueLists } from "./issue-lists.ts";
 import type { ReadinessContext } from "./readiness-context.ts";
 
 /** A sales channel that asks what another one asks, and some fields more. */
-export interface PluginChannel {
+interface PluginChannel {
   id: string;
   /** The channel that it builds on: one of the program's own, or of any plug-in. */
   base: string;
@@ -37,10 +37,12 @@ const unusableBase = (problem: string) =>
 
 /** Reads a channel as the manifest of a plug-in declares it. */
 export function readPluginChannel(declared: unknown): PluginChannel {
-  const { id: givenId, extends: givenBase, label, requiredFields, rules: givenRules } = mapOf(declared);
+  const { id: givenId, extends: givenBase, label, requiredFields, rules: givenRules } = recordOrEmpty(declared);
   const id = textOf(givenId).slice(0, MAX_ID_LENGTH).toLowerCase();
   const base = (textOf(givenBase) || "generic").slice(0, MAX_ID_LENGTH).toLowerCase();
-  const rules = [...listOf(requiredFields).map((field) => ({ field })), ...listOf(givenRules).map(mapOf)].map(readRule);
+  const rules = [...listOf(requiredFields).map((field) => ({ field })), ...listOf(givenRules).map(recordOrEmpty)].map(
+    readRule,
+  );
   if (!id || id === base) throw new Error("ProductPack plugin channel id and extends must differ.");
   if (rules.length > MAX_RULES) throw new Error(`ProductPack channel "${id}" has too many rules.`);
   return { id, base, label: (textOf(label) || id).slice(0, MAX_TEXT_LENGTH), rules };

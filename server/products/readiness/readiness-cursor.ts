@@ -3,7 +3,7 @@ import type { ReadinessLevel } from "../../../common/product/readiness.ts";
 import { equalInConstantTime } from "../../core/constant-time.ts";
 
 /** Where the issues of one level go on, in the state of a product that the snapshot names. */
-export interface ReadinessPlace {
+interface ReadinessPlace {
   snapshot: string;
   level: ReadinessLevel;
   offset: number;

@@ -1,8 +1,8 @@
-import type { UnknownRecord } from "../../../common/exact-record.ts";
-import { compact, mapOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
+import { compact } from "../../../common/product/loose-values.ts";
 
 /** What a product may be without. */
-export const PRODUCT_METADATA_CLEARABLE_FIELDS = [
+const PRODUCT_METADATA_CLEARABLE_FIELDS = [
   "sku",
   "description",
   "brand",
@@ -31,8 +31,8 @@ const NAMES: Readonly<Record<string, readonly string[]>> = {
 export function clearProductMetadataFields(record: unknown, requested: readonly string[]) {
   const fields = [...new Set(requested)].filter((field) => PRODUCT_METADATA_CLEARABLE_FIELDS.includes(field));
   const names = fields.flatMap((field) => NAMES[field] ?? field);
-  const { logistics, ...properties } = without(mapOf(record), names);
-  return { fields, properties: compact({ ...properties, logistics: without(mapOf(logistics), names) }) };
+  const { logistics, ...properties } = without(recordOrEmpty(record), names);
+  return { fields, properties: compact({ ...properties, logistics: without(recordOrEmpty(logistics), names) }) };
 }
 
 function without(record: UnknownRecord, names: readonly string[]): UnknownRecord {

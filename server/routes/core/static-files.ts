@@ -3,6 +3,7 @@ import { createRequire } from "node:module";
 import { dirname, join, relative, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 import express, { type Express, type RequestHandler } from "express";
+import { percentDecoded } from "../../../common/percent-decoding.ts";
 import { PLUGIN_SANDBOX_PATH, PLUGIN_SANDBOX_POLICY } from "../../../common/plugin-sandbox.ts";
 import { builtFolder } from "../../files/built.ts";
 import { isReallyWithin } from "../../files/contained-path.ts";
@@ -46,7 +47,7 @@ function serveEncoded(folder: string): RequestHandler {
   const serve = serveMedia(folder);
   return async (req, res, next) => {
     const { url, path } = req;
-    const name = decodePath(path);
+    const name = percentDecoded(path);
     const file = name && (await findEncodedFile(folder, name));
     if (!file) return next();
     req.url = `/${relative(folder, file).split(sep).map(encodeURIComponent).join("/")}`;
@@ -64,15 +65,6 @@ function takeRightsAway(res: ServerResponse): void {
 }
 
 function staysWithin(folder: string, urlPath: string): boolean {
-  const path = decodePath(urlPath);
+  const path = percentDecoded(urlPath);
   return path !== null && isReallyWithin(folder, join(folder, path));
-}
-
-/** Null for what is no valid address. */
-function decodePath(urlPath: string): string | null {
-  try {
-    return decodeURIComponent(urlPath);
-  } catch {
-    return null;
-  }
 }

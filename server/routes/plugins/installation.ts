@@ -1,8 +1,12 @@
 import type { Express, Request } from "express";
-import { toPublicRemoteDependencyPlan } from "../../plugins/plugin-dependency-plan.ts";
-import { inspectPluginPackage, installPluginPackage } from "../../plugins/plugin-installer.ts";
-import type { ReleaseRequest } from "../../plugins/plugin-release-catalog.ts";
-import { fetchRemotePluginCatalog, installRemotePlugin, planRemoteInstall } from "../../plugins/plugin-remote.ts";
+import { toPublicRemoteDependencyPlan } from "../../plugins/install/plugin-dependency-plan.ts";
+import { inspectPluginPackage, installPluginPackage } from "../../plugins/install/plugin-installer.ts";
+import type { ReleaseRequest } from "../../plugins/install/plugin-release-catalog.ts";
+import {
+  fetchRemotePluginCatalog,
+  installRemotePlugin,
+  planRemoteInstall,
+} from "../../plugins/install/plugin-remote.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
 import { withoutLogRow } from "../without-log-row.ts";

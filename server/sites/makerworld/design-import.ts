@@ -4,8 +4,8 @@ import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import type { UnknownRecord } from "../../../common/exact-record.ts";
-import { firstText, listOf, mapOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
+import { firstText, listOf } from "../../../common/product/loose-values.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
 import { type FetchedContent, type FetchedLibrary, storeFetchedAsset } from "../../imports/remote/fetched-asset.ts";
@@ -99,7 +99,7 @@ interface DesignToFetch {
 
 async function fetchDesign(services: Services, toFetch: DesignToFetch, folder: FetchFolder): Promise<FetchedContent> {
   const { design, run } = toFetch;
-  const instances = listOf(design.instances).map(mapOf);
+  const instances = listOf(design.instances).map(recordOrEmpty);
   const coverAddress = firstText(design.coverUrl, design.coverPortrait, design.coverLandscape, design.cover);
   const cover = coverAddress ? await fetchPicture("cover", coverAddress) : null;
   const images: string[] = [];

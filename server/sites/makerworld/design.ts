@@ -1,7 +1,7 @@
 import { extname } from "node:path";
-import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
+import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import { Failure } from "../../../common/failure.ts";
-import { firstText, listOf, mapOf, textOf } from "../../../common/product/loose-values.ts";
+import { firstText, listOf, textOf } from "../../../common/product/loose-values.ts";
 import { webAddress } from "../../../common/web-address.ts";
 import { downloadFile } from "../../core/download-helper.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
@@ -21,7 +21,7 @@ export interface WantedDesign {
 }
 
 /** The settings for printing a design, in a file of their own. */
-export interface PrintProfile {
+interface PrintProfile {
   address: string;
   filename: string | undefined;
   name: string | undefined;
@@ -50,7 +50,7 @@ export function requireDesign({ readAuth }: Pick<MakerWorldAccounts, "readAuth">
   return { ...info, address: String(address), token };
 }
 
-export function modelUrlInfo(address: unknown): { designId: string; region: Region } | null {
+function modelUrlInfo(address: unknown): { designId: string; region: Region } | null {
   const designId = /\/models\/(\d+)/.exec(String(address))?.[1];
   if (!designId) return null;
   try {
@@ -97,9 +97,10 @@ export function safeFilename(value: string | undefined, fallback: string): strin
 
 /** The addresses of a design's pictures and those of its profiles, each once. */
 export function picturesOf(design: UnknownRecord, instances: readonly UnknownRecord[]): string[] {
-  const pictures = [mapOf(design.designExtension).design_pictures, ...instances.map((one) => one.pictures)].flatMap(
-    listOf,
-  );
+  const pictures = [
+    recordOrEmpty(design.designExtension).design_pictures,
+    ...instances.map((one) => one.pictures),
+  ].flatMap(listOf);
   const addresses = pictures.map((picture) =>
     isPlainRecord(picture) ? (firstText(picture.url, picture.imageUrl) ?? "") : textOf(picture),
   );

@@ -2,8 +2,9 @@ import { renameSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
+import { recordOrEmpty } from "../../../common/exact-record.ts";
 import { Failure } from "../../../common/failure.ts";
-import { firstText, listOf, mapOf } from "../../../common/product/loose-values.ts";
+import { firstText, listOf } from "../../../common/product/loose-values.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
@@ -77,7 +78,7 @@ async function fetchProfiles(
 ): Promise<void> {
   const design = await readDesign(services, wanted);
   const modelId = firstText(design.modelId, design.model_id, design.id) ?? "";
-  const instances = listOf(design.instances ?? design.designFiles ?? design.files).map(mapOf);
+  const instances = listOf(design.instances ?? design.designFiles ?? design.files).map(recordOrEmpty);
   const seen = new Set<string>();
   for (const instance of instances) {
     await run?.passCheckPoint();

@@ -1,7 +1,7 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import type { UnknownRecord } from "../../../common/exact-record.ts";
+import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import { matchesDomainPattern } from "../../../common/plugin-platform.ts";
-import { firstText, listOf, mapOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
+import { firstText, listOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
 import { type FetchFolder, fetchedFile } from "../fetch-folder.ts";
 import { localNameOf, type SiteAccess } from "./platform-site.ts";
 
@@ -24,7 +24,7 @@ export async function fetchListedFiles(
   passCheckPoint: () => Promise<void>,
 ): Promise<AssetFileEntry[]> {
   const fetched: AssetFileEntry[] = [];
-  for (const file of listOf(listed).map(mapOf)) {
+  for (const file of listOf(listed).map(recordOrEmpty)) {
     await passCheckPoint();
     const address = textOf(file.download_url);
     if (!address) continue;

@@ -1,5 +1,5 @@
-import type { UnknownRecord } from "../../../common/exact-record.ts";
-import { firstText, listOf, mapOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
+import { firstText, listOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
 import { MY_MINI_FACTORY_SITE } from "../../core/outside-addresses.ts";
 import { fetchListedFiles } from "./listed-files.ts";
 import {
@@ -25,12 +25,12 @@ export const myMiniFactory: PlatformSite = {
 
   async search(access, { q, sort = "popularity", limit, offset }) {
     const wanted = { q, per_page: limit, page: Math.floor(offset / limit) + 1, sort };
-    const answer = mapOf(readSearchAnswer(LABEL, await ask(access, "/search", wanted)));
+    const answer = recordOrEmpty(readSearchAnswer(LABEL, await ask(access, "/search", wanted)));
     return { list: listOf(answer.items).map(toSearchItem), total: numberOf(answer.count) ?? 0, offset, limit };
   },
 
   async findModel(access, { id, title }) {
-    const object = mapOf(readModelAnswer(LABEL, await ask(access, `/objects/${encodeURIComponent(id)}`)));
+    const object = recordOrEmpty(readModelAnswer(LABEL, await ask(access, `/objects/${encodeURIComponent(id)}`)));
     return {
       name: textOf(object.name) || title || `MMF ${id}`,
       tags: tagNamesOf(object.tags),
@@ -53,12 +53,12 @@ function ask({ httpGet, key }: SiteAccess, path: string, values: Record<string, 
 }
 
 function toSearchItem(value: unknown) {
-  const object = mapOf(value);
+  const object = recordOrEmpty(value);
   return {
     id: textOf(object.id),
     title: textOf(object.name),
     cover: pictureOf(object, "thumbnail"),
-    creator: textOf(mapOf(object.designer).username),
+    creator: textOf(recordOrEmpty(object.designer).username),
     likeCount: numberOf(object.likes_count) ?? 0,
     downloadCount: numberOf(object.collected_count) ?? 0,
     filesCount: numberOf(object.file_count) ?? 0,
@@ -67,10 +67,10 @@ function toSearchItem(value: unknown) {
 
 /** The address of an object's first picture in that size. */
 function pictureOf({ images, cover_image }: UnknownRecord, size: "thumbnail" | "original"): string | null {
-  return firstText(mapOf(listOf(images)[0])[size], mapOf(cover_image)[size]) ?? null;
+  return firstText(recordOrEmpty(listOf(images)[0])[size], recordOrEmpty(cover_image)[size]) ?? null;
 }
 
 function toKnownFile(value: unknown) {
-  const file = mapOf(value);
+  const file = recordOrEmpty(value);
   return knownFile(firstText(file.filename, file.name) ?? "file.stl", file.size);
 }

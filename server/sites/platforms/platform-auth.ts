@@ -8,8 +8,6 @@ import type { SecretStore } from "../../core/secret-store.ts";
 export const PLATFORM_SECRET_FIELDS = ["printables", "thingiverse", "mmf", "sketchfab"] as const;
 export type PlatformSource = (typeof PLATFORM_SECRET_FIELDS)[number];
 
-export type PlatformAuth = ReturnType<typeof createPlatformAuth>;
-
 const platformSecretKey = (name: PlatformSource) => `platform.${name}.token`;
 
 const storageUnavailable = (error: unknown) =>

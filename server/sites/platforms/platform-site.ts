@@ -30,7 +30,7 @@ export interface SiteAccess extends Pick<OutboundHttp, "httpGet" | "httpPost" | 
 }
 
 /** What a search asks for. Each site has its own words for the order, and its own way to turn pages. */
-export interface WantedPage {
+interface WantedPage {
   q: string;
   sort?: string;
   limit: number;
@@ -44,7 +44,7 @@ export interface WantedModel {
   title: string;
 }
 
-export interface PlatformSearchResult {
+interface PlatformSearchResult {
   list: PlatformSearchItem[];
   total: number;
   offset?: number;
@@ -71,7 +71,7 @@ export interface SiteModel {
   fetchFiles(folder: FetchFolder, passCheckPoint: () => Promise<void>): Promise<SiteFiles>;
 }
 
-export interface SiteFiles {
+interface SiteFiles {
   cover: string | null;
   /** Also those that are only known, and weren't fetched. */
   files: AssetFileEntry[];
@@ -79,7 +79,6 @@ export interface SiteFiles {
 
 export const COVER_NAME = "cover.jpg";
 
-/** An address with these values in its query. */
 export function withQuery(address: string, values: Record<string, string | number>): string {
   const url = new URL(address);
   for (const [name, value] of Object.entries(values)) url.searchParams.set(name, String(value));

@@ -2,9 +2,9 @@ import { createWriteStream, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import type { UnknownRecord } from "../../../common/exact-record.ts";
+import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import { Failure } from "../../../common/failure.ts";
-import { listOf, mapOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
+import { listOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
 import { drain, sendOnce } from "../../core/outbound-request.ts";
 import { PRINTABLES_SITE } from "../../core/outside-addresses.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
@@ -70,25 +70,29 @@ export const printables: PlatformSite = {
     const ordering = ORDERINGS[sort] ?? "popular";
     const variables = { query: q, limit, offset, ordering };
     const body = JSON.stringify({ operationName: "SearchPrints2", variables, query: SEARCH });
-    const { data, errors } = mapOf(readSearchAnswer(LABEL, await httpPost(PRINTABLES_GQL, body)));
-    if (errors) throw new Failure(400, textOf(mapOf(listOf(errors)[0]).message));
-    const { items, totalCount } = mapOf(mapOf(data).searchPrints2);
+    const { data, errors } = recordOrEmpty(readSearchAnswer(LABEL, await httpPost(PRINTABLES_GQL, body)));
+    if (errors) throw new Failure(400, textOf(recordOrEmpty(listOf(errors)[0]).message));
+    const { items, totalCount } = recordOrEmpty(recordOrEmpty(data).searchPrints2);
     return { list: listOf(items).map(toSearchItem), total: numberOf(totalCount) ?? 0, offset, limit };
   },
 
   async findModel(access, { id, title }) {
     const body = JSON.stringify({ operationName: "PrintDetail", variables: { id }, query: DETAIL });
     const answer = await access.httpPost(PRINTABLES_GQL, body, access.key ? { Cookie: access.key } : {});
-    const { print: found } = mapOf(mapOf(readAnswer(LABEL, answer)).data);
+    const { print: found } = recordOrEmpty(recordOrEmpty(readAnswer(LABEL, answer)).data);
     if (!found) throw notFound();
-    const print = mapOf(found);
+    const print = recordOrEmpty(found);
     return {
       name: textOf(print.name) || title || `Printables ${id}`,
       tags: tagNamesOf(print.tags),
       async fetchFiles(folder) {
         const cover = await folder.fetchPicture(access, COVER_NAME, pictureOf(listOf(print.images)[0]));
-        const stls = listOf(print.stls).map(mapOf);
-        const fetched = await fetchPack(access, { id, stls, packs: listOf(print.downloadPacks).map(mapOf) }, folder);
+        const stls = listOf(print.stls).map(recordOrEmpty);
+        const fetched = await fetchPack(
+          access,
+          { id, stls, packs: listOf(print.downloadPacks).map(recordOrEmpty) },
+          folder,
+        );
         return { cover, files: fetched.length > 0 ? fetched : stls.map(toKnownFile) };
       },
     };
@@ -158,12 +162,12 @@ function findStls(stls: readonly UnknownRecord[], unpacked: readonly UnpackedFil
 }
 
 function toSearchItem(value: unknown) {
-  const print = mapOf(value);
+  const print = recordOrEmpty(value);
   return {
     id: textOf(print.id),
     title: textOf(print.name),
     cover: pictureOf(print.image),
-    creator: textOf(mapOf(print.user).publicUsername),
+    creator: textOf(recordOrEmpty(print.user).publicUsername),
     likeCount: numberOf(print.likesCount) ?? 0,
     downloadCount: numberOf(print.downloadCount) ?? 0,
     filesCount: numberOf(print.filesCount) ?? 0,
@@ -171,7 +175,7 @@ function toSearchItem(value: unknown) {
 }
 
 function pictureOf(image: unknown): string | null {
-  const path = textOf(mapOf(image).filePath);
+  const path = textOf(recordOrEmpty(image).filePath);
   return path ? `${PRINTABLES_SITE.media}/${path}` : null;
 }
 

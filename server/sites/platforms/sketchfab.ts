@@ -1,5 +1,6 @@
 import { join } from "node:path";
-import { firstText, listOf, mapOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { firstText, listOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
 import { SKETCHFAB_SITE } from "../../core/outside-addresses.ts";
 import { fetchedFile, unlessRefused } from "../fetch-folder.ts";
 import {
@@ -31,7 +32,7 @@ export const sketchfab: PlatformSite = {
 
   async search(access, { q, sort = "-likeCount", limit, cursor }) {
     const wanted = { q, count: limit, sort_by: sort, downloadable: "true", ...(cursor && { cursor }) };
-    const answer = mapOf(readSearchAnswer(LABEL, await ask(access, withQuery(`${SF_BASE}/models`, wanted))));
+    const answer = recordOrEmpty(readSearchAnswer(LABEL, await ask(access, withQuery(`${SF_BASE}/models`, wanted))));
     const list = listOf(answer.results).map(toSearchItem);
     // The site doesn't tell how many there are.
     return { list, total: list.length > 0 ? 9999 : 0, offset: 0, limit, nextCursor: cursorOf(answer.next) };
@@ -61,17 +62,17 @@ function ask({ httpGet, key }: SiteAccess, address: string) {
 async function findDownload(access: SiteAccess, model: string): Promise<{ address: string; extension: string }> {
   const response = await ask(access, `${model}/download`);
   if (response.status !== 200) throw mayNotDownload(response.status);
-  const downloads = mapOf(readAnswer(LABEL, response));
+  const downloads = recordOrEmpty(readAnswer(LABEL, response));
   for (const [format, extension] of Object.entries(FORMATS)) {
-    const address = textOf(mapOf(downloads[format]).url);
+    const address = textOf(recordOrEmpty(downloads[format]).url);
     if (address) return { address, extension };
   }
   throw noFormat();
 }
 
 function toSearchItem(value: unknown) {
-  const model = mapOf(value);
-  const user = mapOf(model.user);
+  const model = recordOrEmpty(value);
+  const user = recordOrEmpty(model.user);
   return {
     id: textOf(model.uid),
     title: textOf(model.name),
@@ -88,7 +89,7 @@ function smallPictureOf(model: unknown): string | undefined {
 }
 
 function picturesOf(model: unknown) {
-  return listOf(mapOf(mapOf(model).thumbnails).images).map(mapOf);
+  return listOf(recordOrEmpty(recordOrEmpty(model).thumbnails).images).map(recordOrEmpty);
 }
 
 function cursorOf(nextPage: unknown): string | null {

@@ -1,4 +1,5 @@
-import { listOf, mapOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { listOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
 import { THINGIVERSE_SITE } from "../../core/outside-addresses.ts";
 import { unlessRefused } from "../fetch-folder.ts";
 import { fetchListedFiles } from "./listed-files.ts";
@@ -27,7 +28,7 @@ export const thingiverse: PlatformSite = {
   async search(access, { q, sort = "relevant", page }) {
     const wanted = { type: "things", sort, page, per_page: PAGE_SIZE };
     const answer = readSearchAnswer(LABEL, await ask(access, `/search/${encodeURIComponent(q)}`, wanted));
-    const { hits, total } = mapOf(answer);
+    const { hits, total } = recordOrEmpty(answer);
     const things = Array.isArray(answer) ? answer : listOf(hits);
     return { list: things.map(toSearchItem), total: numberOf(total) ?? things.length };
   },
@@ -38,7 +39,7 @@ export const thingiverse: PlatformSite = {
     return {
       name: title || `Thingiverse ${id}`,
       async fetchFiles(folder, passCheckPoint) {
-        const details = await unlessRefused(async () => mapOf(readAnswer(LABEL, await ask(access, thing))));
+        const details = await unlessRefused(async () => recordOrEmpty(readAnswer(LABEL, await ask(access, thing))));
         const cover = await folder.fetchPicture(access, COVER_NAME, textOf(details?.thumbnail));
         const list = { nameFields: ["name"], keyField: "access_token", domain: THINGIVERSE_SITE.domain };
         return { cover, files: await fetchListedFiles(access, list, listed, folder, passCheckPoint) };
@@ -53,12 +54,12 @@ function ask({ httpGet, key }: SiteAccess, path: string, values: Record<string, 
 }
 
 function toSearchItem(value: unknown) {
-  const thing = mapOf(value);
+  const thing = recordOrEmpty(value);
   return {
     id: textOf(thing.id),
     title: textOf(thing.name),
     cover: textOf(thing.thumbnail) || null,
-    creator: textOf(mapOf(thing.creator).name),
+    creator: textOf(recordOrEmpty(thing.creator).name),
     likeCount: numberOf(thing.like_count) ?? 0,
     downloadCount: numberOf(thing.download_count) ?? 0,
     filesCount: thing.is_private === true ? 0 : 1,

@@ -80,7 +80,6 @@ const record = <Members extends object>(members: { readonly [Name in keyof Membe
 const coordinate = finiteNumber(0);
 export const duration = wholeNumber(0, 24 * 60 * 60_000);
 
-/** The members of a region. */
 export const regionMembers = (anyText: Check<string>) => ({
   regionId: identifier,
   bbox: record({ x: coordinate, y: coordinate, width: coordinate, height: coordinate }),

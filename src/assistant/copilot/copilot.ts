@@ -1,10 +1,10 @@
 import { openSettings } from "../../settings/settings.ts";
-import { giveFocusBack } from "../../shell/a11y.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { byId, setHidden } from "../../shell/element.ts";
+import { subscribeEventStatus, subscribeEvents } from "../../shell/events/sse-bus.ts";
 import { currentLanguage, translate } from "../../shell/i18n.ts";
-import { subscribeEventStatus, subscribeEvents } from "../../shell/sse-bus.ts";
+import { giveFocusBack } from "../../shell/overlays/a11y.ts";
 import { showCompileWarnings } from "../compile-warnings.ts";
 import { type Outcome, showOutcome } from "./executed-actions.ts";
 import { appendCopilotActionMessage, appendCopilotMessage, restoreMessages } from "./messages.ts";
@@ -31,7 +31,7 @@ export function initCopilot(given: Given): void {
   void offerSetup();
 }
 
-export function openCopilot(): void {
+function openCopilot(): void {
   setHidden("copilot-island", false);
   document.body.classList.add("copilot-open");
   const list = byId("copilot-messages");
@@ -39,7 +39,7 @@ export function openCopilot(): void {
   byId("copilot-input")?.focus();
 }
 
-export function closeCopilot(): void {
+function closeCopilot(): void {
   const hadFocus = byId("copilot-island")?.contains(document.activeElement);
   setHidden("copilot-island", true);
   document.body.classList.remove("copilot-open");

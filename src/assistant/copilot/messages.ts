@@ -1,7 +1,7 @@
 import { byId, el } from "../../shell/element.ts";
 import { readStoredJson, writeStoredJson } from "../../shell/page-storage.ts";
 
-export type MessageRole = "user" | "agent" | "system" | "error" | "log";
+type MessageRole = "user" | "agent" | "system" | "error" | "log";
 
 interface StoredMessage {
   role: MessageRole;

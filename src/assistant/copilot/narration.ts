@@ -1,6 +1,6 @@
 import type { AppContext } from "../../shell/app-context.ts";
+import type { ServerEvent } from "../../shell/events/sse-bus.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { ServerEvent } from "../../shell/sse-bus.ts";
 import { findCard } from "../asset-cards.ts";
 import { appendCopilotLog } from "./messages.ts";
 import { type AgentSuggestion, showSuggestionCard } from "./suggestion-card.ts";

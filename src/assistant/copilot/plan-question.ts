@@ -2,7 +2,7 @@ import { apiClient } from "../../shell/api.ts";
 import { el } from "../../shell/element.ts";
 import { translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { type Outcome, showOutcome } from "./executed-actions.ts";
 import { appendBlock, appendCopilotMessage } from "./messages.ts";
 import { exchange } from "./one-request.ts";

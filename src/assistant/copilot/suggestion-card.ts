@@ -2,7 +2,7 @@ import { apiClient } from "../../shell/api.ts";
 import { el } from "../../shell/element.ts";
 import { tField, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import { disableForNow } from "../../shell/page-dialog.ts";
+import { disableForNow } from "../../shell/overlays/page-dialog.ts";
 import { placeAboveLibrary } from "../above-library.ts";
 import { pulseCard } from "../agent-canvas.ts";
 import { appendCopilotLog, appendCopilotMessage } from "./messages.ts";

@@ -1,7 +1,7 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { confirmDialog, promptDialog } from "../../shell/dialogs.ts";
 import { translate } from "../../shell/i18n.ts";
+import { confirmDialog, promptDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
 
 type KitsApp = Pick<
@@ -16,7 +16,7 @@ export function initAssetKits(given: KitsApp): void {
 }
 
 /** Makes a kit of the selected assets and the one whose menu is open. */
-export async function groupCtxWithSelected(): Promise<void> {
+async function groupCtxWithSelected(): Promise<void> {
   app.hideCtxMenu();
   const targetId = app.getCtxTargetId();
   if (!targetId) return;

@@ -2,13 +2,14 @@ import { describeFinding } from "../../library/model-findings.ts";
 import { runAgentTool } from "../../shell/agent-tool.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Asset, Dimensions } from "../../shell/assets/library-records.ts";
+import { delay } from "../../shell/delay.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
+import { subscribeEvents } from "../../shell/events/sse-bus.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset, Dimensions } from "../../shell/library-records.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
-import { subscribeEvents } from "../../shell/sse-bus.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { fileExtension, isLocalFile } from "../asset-files.ts";
 import { bindVersionButtons } from "../files/file-list-versions.ts";
@@ -37,14 +38,14 @@ export function initModelActions(given: ActionsApp): void {
   byId("analyze-btn")?.addEventListener("click", () => void analyzeCurrentModel());
 }
 
-export function openSlicerForCtx(): void {
+function openSlicerForCtx(): void {
   app.hideCtxMenu();
   const asset = findModel(app.getCtxTargetId());
   if (asset) openSlicerPopup(asset);
 }
 
 /** Opens one model after another, so that the viewer takes its picture, and counts those that have a cover then. */
-export async function runBulkCoverGen(): Promise<void> {
+async function runBulkCoverGen(): Promise<void> {
   const candidates = app
     .getModels()
     .filter(({ cover, files = [] }) => !cover && files.some(({ localName }) => MODEL_NAME.test(localName ?? "")));
@@ -55,9 +56,9 @@ export async function runBulkCoverGen(): Promise<void> {
   for (const [index, { id }] of candidates.entries()) {
     await pageIsVisible();
     showToast(`${index + 1}/${candidates.length}`, "info", LASTING);
-    await pause(0);
+    await delay(0);
     app.openDetail(id);
-    await pause(COVER_MS);
+    await delay(COVER_MS);
     await app.fetchModels();
   }
   app.renderLibrary();
@@ -65,7 +66,7 @@ export async function runBulkCoverGen(): Promise<void> {
   showToast(translate("modelActions.coverGenComplete", withCover), "success");
 }
 
-export async function runBulkAnalyze(): Promise<void> {
+async function runBulkAnalyze(): Promise<void> {
   showToast(translate("modelActions.analyzingBtn"), "info", LASTING);
   try {
     const { analyzed = 0 } = await apiClient.post<{ analyzed?: number }>("/api/models/analyze-all", {});
@@ -153,8 +154,6 @@ async function analyze(
 function findModel(id: string | null): Asset | undefined {
   return app.getModels().find((asset) => asset.id === id);
 }
-
-const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 /** A hidden page draws nothing, and so could take no picture. */
 async function pageIsVisible(): Promise<void> {

@@ -1,8 +1,8 @@
 import type { ExportPreflight } from "../../../common/desktop-records.ts";
 import type { DesktopBridge } from "../../shell/desktop-bridge.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { formatSize } from "../../shell/display-values.ts";
 import { translate } from "../../shell/i18n.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
 import { failureReason, showExportFailure } from "./export-progress.ts";
 import type { ExportRequest } from "./export-request.ts";
 

@@ -1,4 +1,4 @@
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 
 /** Checks a product before its package is written; false cancels the export. */
 type ExportGate = (product: Asset) => Promise<boolean>;

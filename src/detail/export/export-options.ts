@@ -1,5 +1,5 @@
 import { byId } from "../../shell/element.ts";
-import { createPageDialog } from "../../shell/page-dialog.ts";
+import { createPageDialog } from "../../shell/overlays/page-dialog.ts";
 import type { ExportOptions } from "./export-request.ts";
 
 type Answer = (options: ExportOptions | null) => void;

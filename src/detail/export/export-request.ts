@@ -1,5 +1,5 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 
 export type ExportScope = "asset" | "selection" | "collection";
 

@@ -1,9 +1,9 @@
 import type { ApiClient } from "../../shell/api.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 
-export const maxExportAssets = 50_000;
+const maxExportAssets = 50_000;
 const exportPageSize = 5_000;
 const MAX_PAGE_SIZE = 10_000;
 

@@ -1,10 +1,10 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Asset, Collection } from "../../shell/assets/library-records.ts";
 import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset, Collection } from "../../shell/library-records.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { findDetailAsset } from "../shown-asset.ts";
 import { confirmExport } from "./export-confirmation.ts";

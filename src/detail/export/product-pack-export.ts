@@ -1,6 +1,6 @@
 import { apiClient } from "../../shell/api.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
 import { passesExportGate } from "./export-gate.ts";
 import { type ExportProgress, showExportFailure } from "./export-progress.ts";

@@ -1,15 +1,19 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { connectDetail } from "../shown-asset.ts";
 import { renderFiles } from "./detail-files.ts";
 import { renderGallery } from "./detail-gallery.ts";
 import { renderModelFileStrip } from "./model-file-strip.ts";
 
 const previewed = vi.hoisted(() => vi.fn());
-vi.mock("../../preview/viewer.ts", () => ({ loadModelPreview: previewed, resetViewer() {}, clearViewerObject() {} }));
+vi.mock("../../preview/viewer/viewer.ts", () => ({
+  loadModelPreview: previewed,
+  resetViewer() {},
+  clearViewerObject() {},
+}));
 vi.mock("./file-thumbnails.ts", () => ({
   cancelFileThumbnails() {},
   queueFileThumbnails() {},

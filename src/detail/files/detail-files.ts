@@ -1,14 +1,14 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import { splitThreeMf } from "../../preview/threemf-split.ts";
-import { managedFolder } from "../../shell/asset-addresses.ts";
-import { fileTypeIconName } from "../../shell/asset-icons.ts";
+import { splitThreeMf } from "../../preview/viewer/threemf-split.ts";
+import { managedFolder } from "../../shell/assets/asset-addresses.ts";
+import { fileTypeIconName } from "../../shell/assets/asset-icons.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { formatBytes } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
 import {
   fileDisplayName,
   fileDisplayPath,

@@ -1,13 +1,13 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import { currentPreview } from "../../preview/current-preview.ts";
-import { offerDownload } from "../../preview/drag-out.ts";
 import { hideImageArea, showPicture, showPlaceholder } from "../../preview/image-area.ts";
-import { showMediaPreview } from "../../preview/media-preview.ts";
 import { previewUrlExtension } from "../../preview/preview-address.ts";
-import { clearViewerObject, resetViewer } from "../../preview/viewer.ts";
-import { assetCoverUrl, imageFileUrl } from "../../shell/asset-addresses.ts";
+import { currentPreview } from "../../preview/viewer/current-preview.ts";
+import { offerDownload } from "../../preview/viewer/drag-out.ts";
+import { showMediaPreview } from "../../preview/viewer/media-preview.ts";
+import { clearViewerObject, resetViewer } from "../../preview/viewer/viewer.ts";
+import { assetCoverUrl, imageFileUrl } from "../../shell/assets/asset-addresses.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { byId, setHidden } from "../../shell/element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import {
   fileDisplayName,
   fileDisplayPath,

@@ -1,9 +1,9 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import { dragArchiveEntryOut, dragFileOut } from "../../preview/drag-out.ts";
-import { managedFolder } from "../../shell/asset-addresses.ts";
+import { dragArchiveEntryOut, dragFileOut } from "../../preview/viewer/drag-out.ts";
+import { managedFolder } from "../../shell/assets/asset-addresses.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
 import { fileDisplayName, filePreviewUrl, isArchiveEntry, isLocalFile } from "../asset-files.ts";
 
@@ -34,7 +34,7 @@ export function dragEntry(event: DragEvent, archivePath: string, mayUnpackNow = 
 }
 
 /** Where a file from an archive lies; null while it is still being unpacked, which this begins if need be. */
-export function extractedEntryPath(archivePath: string): string | null {
+function extractedEntryPath(archivePath: string): string | null {
   const path = extractedEntryPaths.get(archivePath);
   if (!path) void preExtractEntry(archivePath);
   return path ?? null;

@@ -1,9 +1,9 @@
 import { apiClient } from "../../shell/api.ts";
 import { formatDate } from "../../shell/date-texts.ts";
-import { promptDialog } from "../../shell/dialogs.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
+import { promptDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp } from "../shown-asset.ts";
 
@@ -24,7 +24,7 @@ export function bindVersionButtons(): void {
   }
 }
 
-export async function saveModelVersion(): Promise<void> {
+async function saveModelVersion(): Promise<void> {
   const id = detailApp.getCurrentModelId();
   if (!id) return;
   const title = translate("saveVersionTitle");

@@ -1,9 +1,9 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import { showMediaPreview } from "../../preview/media-preview.ts";
-import { loadModelPreviewWithCover } from "../../preview/viewer-cover.ts";
-import { downloadFileUrl } from "../../shell/asset-addresses.ts";
-import { viewable3dExtensions } from "../../shell/format-registry.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import { showMediaPreview } from "../../preview/viewer/media-preview.ts";
+import { loadModelPreviewWithCover } from "../../preview/viewer/viewer-cover.ts";
+import { downloadFileUrl } from "../../shell/assets/asset-addresses.ts";
+import { viewable3dExtensions } from "../../shell/assets/format-registry.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { fileExtension, filePreviewUrl, isLocalFile } from "../asset-files.ts";
 import { detailApp, findDetailAsset, preferSlicerFile } from "../shown-asset.ts";
 

@@ -4,7 +4,7 @@ import { cancelFileThumbnails, queueFileThumbnails } from "./file-thumbnails.ts"
 const MIB = 1024 * 1024;
 /** Ends the drawing of a file; only those that are being drawn stand here. */
 const drawing = new Map<string, (picture: string | null) => void>();
-vi.mock("../../preview/thumb-renderer.ts", () => ({
+vi.mock("../../preview/covers/thumb-renderer.ts", () => ({
   renderThumbnail: (url: string) =>
     new Promise((resolve) => {
       const name = decodeURIComponent(url).split(/[/:]/).at(-1)!;

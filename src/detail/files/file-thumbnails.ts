@@ -1,10 +1,10 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import { renderThumbnail } from "../../preview/thumb-renderer.ts";
+import { fnv1aHex } from "../../../common/text-hash.ts";
+import { renderThumbnail } from "../../preview/covers/thumb-renderer.ts";
 import { apiClient } from "../../shell/api.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { el } from "../../shell/element.ts";
-import type { Asset } from "../../shell/library-records.ts";
-import { hashTextFnv1a } from "../../shell/text-hash.ts";
 import { fileDisplayName, fileExtension, fileKey, filePreviewUrl } from "../asset-files.ts";
 import { sortIntoLanes } from "./thumbnail-lanes.ts";
 
@@ -19,7 +19,7 @@ let queue = new AbortController();
 
 /** The server keeps a file's thumbnail under this name. */
 export function fileThumbnailUrl(assetId: string, key: string): string {
-  return `/covers/${assetId}_ft_${hashTextFnv1a(`${assetId}::${key}`)}.jpg`;
+  return `/covers/${assetId}_ft_${fnv1aHex(`${assetId}::${key}`)}.jpg`;
 }
 
 /** Draws and saves the thumbnails that don't exist yet; what was queued before is given up. */

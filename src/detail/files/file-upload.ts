@@ -1,12 +1,12 @@
 import { fileToBase64 } from "../../imports/file-contents.ts";
 import { askBeforeLeaving } from "../../imports/runs/leaving-page.ts";
-import { loadModelPreview } from "../../preview/viewer.ts";
+import { loadModelPreview } from "../../preview/viewer/viewer.ts";
 import { apiClient } from "../../shell/api.ts";
-import { downloadFileUrl } from "../../shell/asset-addresses.ts";
+import { downloadFileUrl } from "../../shell/assets/asset-addresses.ts";
+import { normalizeExtension, viewable3dExtensions } from "../../shell/assets/format-registry.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { el } from "../../shell/element.ts";
-import { normalizeExtension, viewable3dExtensions } from "../../shell/format-registry.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset, noteAddedFile, preferSlicerFile } from "../shown-asset.ts";
 
@@ -19,7 +19,7 @@ interface UploadAnswer {
 }
 
 /** Adds a 3D file to an asset and shows it there. */
-export async function uploadDetailFile(file: File, asset = openAsset()): Promise<void> {
+async function uploadDetailFile(file: File, asset = openAsset()): Promise<void> {
   if (!asset) return;
   const { success, localName, duplicate, dupeOfName } = await sendFile(asset.id, file);
   if (success && localName) {

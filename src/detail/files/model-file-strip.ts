@@ -1,7 +1,7 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import { managedFolder } from "../../shell/asset-addresses.ts";
+import { managedFolder } from "../../shell/assets/asset-addresses.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { byId } from "../../shell/element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import {
   fileDisplayName,
   fileExtension,

@@ -1,9 +1,9 @@
 import { renderMedia } from "../../preview/render-media.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { errorMessage, formatBytes } from "../../shell/display-values.ts";
 import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import type { FileModel } from "./file-model.ts";
 import type { FolderItem } from "./folder-items.ts";
 

@@ -1,10 +1,10 @@
 import { Box3, type Camera, Vector3 } from "three";
 import { cameraPlace } from "../../preview/camera-place.ts";
-import { type DimensionBox, drawDimensions } from "../../preview/dimension-lines.ts";
 import { setWireframe } from "../../preview/mesh-object.ts";
-import { followPartClicks } from "../../preview/part-picking.ts";
-import { WHOLE_MODEL } from "../../preview/viewer-load.ts";
-import { createViewerStage } from "../../preview/viewer-stage.ts";
+import { type DimensionBox, drawDimensions } from "../../preview/viewer/dimension-lines.ts";
+import { followPartClicks } from "../../preview/viewer/part-picking.ts";
+import { WHOLE_MODEL } from "../../preview/viewer/viewer-load.ts";
+import { createViewerStage } from "../../preview/viewer/viewer-stage.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";

@@ -1,6 +1,6 @@
-import { dragArchiveEntryOut, dragFromDesktop } from "../../preview/drag-out.ts";
+import { dragArchiveEntryOut, dragFromDesktop } from "../../preview/viewer/drag-out.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import type { FolderItem } from "./folder-items.ts";
 
 /** Drags a file to other programs; from a browser, its address. */

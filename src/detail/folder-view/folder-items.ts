@@ -1,9 +1,9 @@
 import { entryNameOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import { assetCoverUrl, downloadFileUrl, imageFileUrl } from "../../shell/asset-addresses.ts";
-import { normalizeExtension } from "../../shell/format-registry.ts";
+import { assetCoverUrl, downloadFileUrl, imageFileUrl } from "../../shell/assets/asset-addresses.ts";
+import { normalizeExtension } from "../../shell/assets/format-registry.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { ownPictureNames } from "../asset-files.ts";
 
 /** One card of the folder view. */

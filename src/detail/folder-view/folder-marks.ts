@@ -1,6 +1,6 @@
 import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import { bindRubberBand } from "../../shell/rubber-band.ts";
+import { bindRubberBand } from "../../shell/lists/rubber-band.ts";
 import { grouped } from "../../texts/wording.ts";
 
 /*

@@ -1,8 +1,8 @@
 import { revealAssetCard } from "../../library/grid/render-library.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
 import { grouped } from "../../texts/wording.ts";

@@ -1,4 +1,4 @@
-import { renderThumbnail } from "../../preview/thumb-renderer.ts";
+import { renderThumbnail } from "../../preview/covers/thumb-renderer.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import type { FolderItem } from "./folder-items.ts";

@@ -1,9 +1,9 @@
 import { describeIssues } from "../../library/model-findings.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { currentLocale } from "../../shell/date-texts.ts";
 import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 
 /** What the server says of a model's geometry. */
 export interface AnalysisResult extends Pick<Asset, "dimensions" | "volumeCm3" | "triangles" | "health"> {

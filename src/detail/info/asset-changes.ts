@@ -1,5 +1,5 @@
 import { apiClient } from "../../shell/api.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
 
 type Change = Partial<Omit<Asset, "id">>;

@@ -1,10 +1,10 @@
-import { assetTypeText } from "../../shell/asset-type-text.ts";
+import { assetTypeText } from "../../shell/assets/asset-type-text.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { formatDate } from "../../shell/date-texts.ts";
 import { formatBytes } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { displayAssetType } from "../asset-kind.ts";
 import { describeProperties } from "./asset-properties.ts";
 import { onlyRows, row, showRows } from "./info-rows.ts";

@@ -1,8 +1,8 @@
 import { apiClient } from "../../shell/api.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";

@@ -1,3 +1,4 @@
+import { durationText } from "../../library/asset-facts.ts";
 import { currentLocale } from "../../shell/date-texts.ts";
 import { formatBytes } from "../../shell/display-values.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
@@ -101,11 +102,6 @@ const DESCRIPTIONS: Record<string, Description> = {
 function known(label: TextKey, value: unknown, format: (value: unknown) => string = String): InfoRow | false {
   const isEmpty = !value || (Array.isArray(value) && value.length === 0);
   return isEmpty ? false : row(translateKey(label), format(value));
-}
-
-function durationText(value: unknown): string {
-  const seconds = Math.round(Number(value));
-  return `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, "0")}`;
 }
 
 function channelsText(channels: unknown): string {

@@ -1,9 +1,9 @@
 import { isProject } from "../../library/sidebar/project-tree.ts";
 import type { AppContext } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset } from "../shown-asset.ts";

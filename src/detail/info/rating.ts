@@ -1,7 +1,7 @@
 import { createStarRow } from "../../library/marks/star-row.ts";
 import type { AppContext } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { byId } from "../../shell/element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { detailApp, findDetailAsset } from "../shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";
 

@@ -1,9 +1,9 @@
 import { readTags } from "../../library/selection/tag-list-field.ts";
 import type { AppContext } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { compactList } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { detailApp, findDetailAsset } from "../shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";
 
@@ -31,7 +31,7 @@ export function refreshTags(asset: Asset): void {
   if (shown.join() !== compactList(asset.tags).join()) renderTagEditor(asset);
 }
 
-export function removeDetailTag(asset: Asset, tag: string): Promise<boolean> {
+function removeDetailTag(asset: Asset, tag: string): Promise<boolean> {
   return changeTags(asset, (tags) => tags.filter((other) => other !== tag));
 }
 

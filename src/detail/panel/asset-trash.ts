@@ -1,8 +1,8 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { translate } from "../../shell/i18n.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
 
 let app: Pick<AppContext, "fetchModels" | "getSelectedIds"> = standBy;

@@ -1,8 +1,8 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import type { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import type { DesktopBridge } from "../../shell/desktop-bridge.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import type { showToast } from "../../shell/toast.ts";
 
 /** What an adapter may use of the page while it draws. */

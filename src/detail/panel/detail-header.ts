@@ -1,12 +1,12 @@
 import { openSite } from "../../browser/site-links.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { managedFolder } from "../../shell/asset-addresses.ts";
+import { managedFolder } from "../../shell/assets/asset-addresses.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailModuleKind } from "../asset-kind.ts";
 import { findDetailAsset, getPreferredSlicerFile, holdDetailAsset } from "../shown-asset.ts";

@@ -1,7 +1,7 @@
 import type { AppContext } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { setHidden } from "../../shell/element.ts";
 import { onLanguageChanged } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { detailModuleKind } from "../asset-kind.ts";
 import { renderFiles } from "../files/detail-files.ts";

@@ -2,13 +2,13 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
-import type { Asset, Collection } from "../../shell/library-records.ts";
+import type { Asset, Collection } from "../../shell/assets/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
 import { closeRightPanel, initDetail, navigateDetail, openDetail, openDetailById } from "./detail.ts";
 import { pickDetailAdapter, registerDetailAdapter } from "./detail-adapters.ts";
 
-vi.mock("../../preview/viewer.ts", () => ({ loadModelPreview() {}, resetViewer() {}, clearViewerObject() {} }));
+vi.mock("../../preview/viewer/viewer.ts", () => ({ loadModelPreview() {}, resetViewer() {}, clearViewerObject() {} }));
 vi.mock("../files/file-thumbnails.ts", () => ({
   cancelFileThumbnails() {},
   queueFileThumbnails() {},

@@ -1,14 +1,14 @@
 import { revealAssetCard } from "../../library/grid/render-library.ts";
 import { hideImageArea, removeMediaElement, showPicture, showPlaceholder } from "../../preview/image-area.ts";
-import { clearViewerObject, resetViewer } from "../../preview/viewer.ts";
+import { clearViewerObject, resetViewer } from "../../preview/viewer/viewer.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { assetCoverUrl } from "../../shell/asset-addresses.ts";
+import { assetCoverUrl } from "../../shell/assets/asset-addresses.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { createTabs } from "../../shell/tabs.ts";
 import { showToast } from "../../shell/toast.ts";
 import { isLocalFile, isModelFile } from "../asset-files.ts";

@@ -1,5 +1,5 @@
 import { byId } from "../../shell/element.ts";
-import { createPageDialog } from "../../shell/page-dialog.ts";
+import { createPageDialog } from "../../shell/overlays/page-dialog.ts";
 
 let lightbox: ReturnType<typeof createPageDialog> | undefined;
 

@@ -8,7 +8,7 @@ const KEY = "plivora.defaultSlicer";
 export const SYSTEM_SLICER = "system";
 
 /** "system", or the program of a slicer that was installed when it was chosen. */
-export function readDefaultSlicer(): string | null {
+function readDefaultSlicer(): string | null {
   return readStored(KEY) || null;
 }
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Slicer } from "../../../common/desktop-records.ts";
 import page from "../../../index.html?raw";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { canOpenInSlicer, openSlicerPopup } from "./slicer-popup.ts";
 
 const prusa = { name: "PrusaSlicer", exe: "/bin/prusa" };

@@ -1,12 +1,12 @@
 import type { Slicer } from "../../../common/desktop-records.ts";
-import { hideBrowserViewForDialog, requestBrowserLayout } from "../../shell/browser-workspace-visibility.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
-import { closePopup, openPopup } from "../../shell/popup.ts";
+import { hideBrowserViewForDialog, requestBrowserLayout } from "../../shell/overlays/browser-workspace-visibility.ts";
+import { closePopup, openPopup } from "../../shell/overlays/popup.ts";
 import { showToast } from "../../shell/toast.ts";
 import { isLocalFile, type LocalFile } from "../asset-files.ts";
 import { detectInstalledSlicers, rememberSlicer, SYSTEM_SLICER, slicerWithoutQuestion } from "./default-slicer.ts";
@@ -131,7 +131,7 @@ export function openSlicerPopup(
 }
 
 /** What the open popup does when a slicer is chosen. */
-export function openSlicerExe(slicer: string): void {
+function openSlicerExe(slicer: string): void {
   void pendingChoice?.(slicer);
 }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { connectDetail } from "../shown-asset.ts";
 import { checkSourceHealth } from "./source-health.ts";
 

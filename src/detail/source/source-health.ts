@@ -1,10 +1,10 @@
 import { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
-import { disableForNow } from "../../shell/page-dialog.ts";
+import { disableForNow } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, updateAssetRecord } from "../shown-asset.ts";
 import { hideRelinkCandidates, relinkSource, resetRelink } from "./source-relink.ts";
@@ -70,7 +70,7 @@ export async function checkSourceHealth(asset: Asset, reportsFailure = false): P
   }
 }
 
-export function sourceHealthText(health: SourceHealth): { title: string; detail: string } {
+function sourceHealthText(health: SourceHealth): { title: string; detail: string } {
   const { expectedFiles = 0, availableFiles = 0, missingFiles = 0, changedFiles = 0 } = health;
   switch (health.status) {
     case "healthy":

@@ -1,11 +1,11 @@
 import { apiClient } from "../../shell/api.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
-import { disableDuring, disableForNow } from "../../shell/page-dialog.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
+import { disableDuring, disableForNow } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
 
@@ -90,7 +90,7 @@ export function hideRelinkCandidates(): void {
   if (area) area.hidden = true;
 }
 
-export function relinkMethodLabel(method: string): string {
+function relinkMethodLabel(method: string): string {
   const key = Object.hasOwn(METHOD_TEXTS, method) ? METHOD_TEXTS[method] : undefined;
   return key ? translateKey(key) : method;
 }

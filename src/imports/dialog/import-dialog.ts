@@ -1,7 +1,7 @@
-import { hideBrowserViewForDialog } from "../../shell/browser-workspace-visibility.ts";
 import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import { createPageDialog } from "../../shell/page-dialog.ts";
+import { hideBrowserViewForDialog } from "../../shell/overlays/browser-workspace-visibility.ts";
+import { createPageDialog } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import type { TargetProject } from "../dropped-items.ts";
 import { dialogState, endTurns, type ImportMode, takeTurn } from "./dialog-state.ts";
@@ -43,7 +43,7 @@ export function closeImportModal(): void {
 }
 
 /** "Cancel": ends the import of folders that the pane shows, and closes the dialog. */
-export function requestCloseImportModal(): void {
+function requestCloseImportModal(): void {
   if (dialogState.isRunning && dialogState.mode === "folder") {
     if (!dialogState.stop) {
       showToast(translate("settings.importInProgress"), "error");

@@ -4,7 +4,7 @@ import { byId, el, setHidden } from "../../shell/element.ts";
 import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
-import { createPageDialog } from "../../shell/page-dialog.ts";
+import { createPageDialog } from "../../shell/overlays/page-dialog.ts";
 import { runDetail } from "./run-detail.ts";
 import {
   entrypointLabel,
@@ -70,7 +70,7 @@ export async function loadImportHistory(): Promise<void> {
   if (isCurrent()) list?.replaceChildren(...rows);
 }
 
-export async function openImportRunDetail(runId: string): Promise<void> {
+async function openImportRunDetail(runId: string): Promise<void> {
   showOnly("import-run-detail");
   const detail = byId("import-run-detail");
   detail?.replaceChildren(notice(translate("importReceipt.loading")));

@@ -1,7 +1,7 @@
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import { closePopup, focusFirstControl, openPopup } from "../../shell/popup.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
+import { closePopup, focusFirstControl, openPopup } from "../../shell/overlays/popup.ts";
 import { chooseFilesToImport, chooseFolderToImport, showClipboardPrompt } from "../modal.ts";
 import { openWatchFolders } from "../watch-folders.ts";
 import { initImportHistory, openImportHistory } from "./import-history.ts";

@@ -1,10 +1,10 @@
 import { apiClient } from "../../shell/api.ts";
 import { byId, el } from "../../shell/element.ts";
+import { subscribeEvents } from "../../shell/events/sse-bus.ts";
 import { failureReason } from "../../shell/failure-reason.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
-import { createKeptRows } from "../../shell/kept-rows.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
-import { subscribeEvents } from "../../shell/sse-bus.ts";
+import { createKeptRows } from "../../shell/lists/kept-rows.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { type DockAction, dockRuns, importDockActions, runPercent } from "./dock-rows.ts";
 import { entrypointLabel, isFinished, type ListedRun, progressLabel, statusLabel } from "./run-texts.ts";
@@ -39,12 +39,12 @@ export function initImportProgressDock(): void {
   setInterval(loadDockRuns, LOAD_INTERVAL_MS);
 }
 
-export function scheduleDockReload(delayMs = RELOAD_DELAY_MS): void {
+function scheduleDockReload(delayMs = RELOAD_DELAY_MS): void {
   clearTimeout(reloadTimer);
   reloadTimer = setTimeout(() => void loadDockRuns(), delayMs);
 }
 
-export async function loadDockRuns(): Promise<void> {
+async function loadDockRuns(): Promise<void> {
   if (isLoading) return;
   isLoading = true;
   try {
@@ -58,7 +58,7 @@ export async function loadDockRuns(): Promise<void> {
   }
 }
 
-export function renderImportDock(): void {
+function renderImportDock(): void {
   const dock = byId("import-progress-dock");
   if (!dock) return;
   const shown = dockRuns(runs, dismissedRuns());
@@ -75,7 +75,7 @@ export function renderImportDock(): void {
 }
 
 /** A folded dock shows only its head. */
-export function setDockCollapsed(isCollapsed: boolean): void {
+function setDockCollapsed(isCollapsed: boolean): void {
   byId("import-progress-dock")?.classList.toggle("folded", isCollapsed);
   const toggle = byId("import-dock-toggle");
   if (!toggle) return;

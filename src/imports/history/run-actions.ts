@@ -1,9 +1,9 @@
 import { apiClient } from "../../shell/api.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { byId, el } from "../../shell/element.ts";
 import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { executeLocalImport, prepareLocalImport } from "../desktop-tickets.ts";
 import { encodeFiles } from "../file-contents.ts";
@@ -89,7 +89,7 @@ async function retryImport(run: ImportRun, ways: RetryWays, picker: HTMLInputEle
 }
 
 /** Imports the newly chosen files in the place of those that an earlier upload failed with. */
-export async function retryImportRunFiles(files: File[]): Promise<void> {
+async function retryImportRunFiles(files: File[]): Promise<void> {
   const run = getOpenRun();
   if (!run || files.length === 0) return;
   const leave = askBeforeLeaving();

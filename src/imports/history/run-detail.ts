@@ -48,7 +48,7 @@ export function runDetail(run: ImportRun): HTMLElement[] {
 }
 
 /** How many items had each outcome; those that were never reached are pending. */
-export function countRunItems({ items = [] }: Pick<ImportRun, "items">): Record<string, number> {
+function countRunItems({ items = [] }: Pick<ImportRun, "items">): Record<string, number> {
   const counts: Record<string, number> = { imported: 0, reused: 0, ignored: 0, review: 0, failed: 0, pending: 0 };
   for (const { status } of items) counts[status] = (counts[status] ?? 0) + 1;
   return counts;

@@ -1,9 +1,9 @@
 import { apiClient } from "../../shell/api.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { formatSize } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
 import type { DuplicateDecisions } from "../local-import.ts";
 import type { DuplicateCandidate } from "./duplicate-candidates.ts";

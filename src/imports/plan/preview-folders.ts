@@ -1,37 +1,19 @@
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
-import { dialogState, takeTurn } from "../dialog/dialog-state.ts";
-import {
-  chosenFolders,
-  isIncrementalMode,
-  markFolderReview,
-  showEagleNotice,
-  showFolderDetection,
-  showFolderProgress,
-} from "../dialog/folder-pane.ts";
-import { dropPreparedImports } from "../dialog/held-tickets.ts";
+import { dialogState } from "../dialog/dialog-state.ts";
+import { isIncrementalMode, showEagleNotice, showFolderDetection, showFolderProgress } from "../dialog/folder-pane.ts";
 import { classifyFolders, type FolderSourceSummary } from "../folder-sources.ts";
 import { runFolderImport } from "../runs/folder-run.ts";
-import { refuseSecondRun } from "../runs/one-run.ts";
 import { duplicatesAmongUnits } from "./duplicate-candidates.ts";
+import { reviewChosenFolders } from "./folder-review.ts";
 import { aggregateImportPreflights, type PlanTarget } from "./import-plan-view.ts";
 import { showImportPreflight } from "./plan-page.ts";
-import { previewFolder, previewInTurn, reportFailedPreview, type SourcePreview } from "./source-previews.ts";
+import { previewFolder, previewInTurn, type SourcePreview } from "./source-previews.ts";
 
 /** Shows what importing the folders of the folder pane would do. */
-export async function previewFolderImport(): Promise<void> {
-  if (refuseSecondRun()) return;
-  const paths = chosenFolders();
-  if (paths.length === 0) {
-    showFolderProgress(translate("settings.enterFolderPath"));
-    return;
-  }
-  const isCurrent = takeTurn();
-  dropPreparedImports();
-  markFolderReview("busy");
-  showFolderProgress(translate("importDetection.checking"));
-  try {
-    const summary = await classifyFolders(paths);
+export function previewFolderImport(): Promise<void> {
+  return reviewChosenFolders(translate("importDetection.checking"), async (folders, isCurrent) => {
+    const summary = await classifyFolders(folders);
     if (!isCurrent()) return;
     showEagleNotice(summary);
     if (refuseEagleMixture(summary)) return;
@@ -40,11 +22,7 @@ export async function previewFolderImport(): Promise<void> {
     if (!previews) return;
     showFolderPlan(summary, previews);
     showFolderProgress("");
-  } catch (error) {
-    if (isCurrent()) reportFailedPreview(error, showFolderProgress);
-  } finally {
-    if (isCurrent()) markFolderReview("ready");
-  }
+  });
 }
 
 function folderOptions() {

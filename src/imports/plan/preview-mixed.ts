@@ -1,38 +1,21 @@
 import { translate } from "../../shell/i18n.ts";
 import { isProductPackFile } from "../chosen-files.ts";
-import { dialogState, takeTurn } from "../dialog/dialog-state.ts";
-import { chosenFolders, markFolderReview, showAccompanyingFiles, showFolderProgress } from "../dialog/folder-pane.ts";
-import { dropPreparedImports, holdTickets } from "../dialog/held-tickets.ts";
+import { dialogState } from "../dialog/dialog-state.ts";
+import { showAccompanyingFiles } from "../dialog/folder-pane.ts";
+import { holdTickets } from "../dialog/held-tickets.ts";
 import { classifyFolders, type FolderSource } from "../folder-sources.ts";
 import { productPackImportLimit } from "../productpack-import.ts";
 import { runMixedImport } from "../runs/mixed-run.ts";
-import { refuseSecondRun } from "../runs/one-run.ts";
 import { duplicatesAmongFiles, duplicatesAmongUnits } from "./duplicate-candidates.ts";
+import { reviewChosenFolders } from "./folder-review.ts";
 import { aggregateImportPreflights } from "./import-plan-view.ts";
 import { showImportPreflight } from "./plan-page.ts";
-import {
-  failedSource,
-  previewFolder,
-  previewInTurn,
-  previewSingleFile,
-  reportFailedPreview,
-  ticketsOf,
-} from "./source-previews.ts";
+import { failedSource, previewFolder, previewInTurn, previewSingleFile, ticketsOf } from "./source-previews.ts";
 
 /** Shows what importing files and the folders of the folder pane as one task would do. */
-export async function previewMixedImport(): Promise<void> {
-  if (refuseSecondRun()) return;
+export function previewMixedImport(): Promise<void> {
   const files = dialogState.mixedFiles;
-  const folders = chosenFolders();
-  if (folders.length === 0) {
-    showFolderProgress(translate("settings.enterFolderPath"));
-    return;
-  }
-  const isCurrent = takeTurn();
-  dropPreparedImports();
-  markFolderReview("busy");
-  showFolderProgress(translate("importPreflight.preparing"));
-  try {
+  return reviewChosenFolders(translate("importPreflight.preparing"), async (folders, isCurrent) => {
     const { sources } = await classifyFolders(folders);
     if (!isCurrent()) return;
     const steps = [
@@ -56,11 +39,7 @@ export async function previewMixedImport(): Promise<void> {
       failures: previews.flatMap(({ failure }) => failure ?? []),
     });
     showAccompanyingFiles();
-  } catch (error) {
-    if (isCurrent()) reportFailedPreview(error, showFolderProgress);
-  } finally {
-    if (isCurrent()) markFolderReview("ready");
-  }
+  });
 }
 
 async function previewPlainFolder(source: FolderSource) {

@@ -1,7 +1,7 @@
 import { apiClient } from "../../shell/api.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
 import { chosenFolders, isIncrementalMode, showFolderProgress, showFolderSources } from "../dialog/folder-pane.ts";
 import { classifyFolders, type FolderSource } from "../folder-sources.ts";
@@ -123,7 +123,7 @@ async function followJob(jobId: string, units: number): Promise<ImportReport> {
 }
 
 /** Ends the import after the unit that is being copied. Nothing that is in the library already is taken back. */
-export function requestFolderImportStop(): Promise<void> {
+function requestFolderImportStop(): Promise<void> {
   return stopRun(run, async () => {
     const { jobId } = run;
     if (!jobId) return; // the loop ends before the next folder

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { eventStream, StandInEventSource } from "../../shell/event-stream-stand-in.ts";
+import { eventStream, StandInEventSource } from "../../shell/events/event-stream-stand-in.ts";
 import { followImportJob } from "./import-job.ts";
 
 const MINUTE_MS = 60_000;

@@ -1,6 +1,6 @@
 import { ApiError, apiClient } from "../../shell/api.ts";
+import { subscribeEvents } from "../../shell/events/sse-bus.ts";
 import { tField, translate } from "../../shell/i18n.ts";
-import { subscribeEvents } from "../../shell/sse-bus.ts";
 import type { ImportReport } from "./receipt-tally.ts";
 
 /** The import of one folder, which the server does in the background. */

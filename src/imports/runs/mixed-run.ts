@@ -1,5 +1,6 @@
 import type { ImportExecutionContext } from "../../../common/desktop-records.ts";
 import { apiClient } from "../../shell/api.ts";
+import { delay } from "../../shell/delay.ts";
 import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { isProductPackFile } from "../chosen-files.ts";
@@ -16,7 +17,7 @@ import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
 import { allowStop, beginRun, endRun, refuseSecondRun, reportFailedRun, stopRun } from "./one-run.ts";
 import { type ReceiptItem, receiptOfItems } from "./receipt-tally.ts";
-import { delay, untilAnswered } from "./until-answered.ts";
+import { untilAnswered } from "./until-answered.ts";
 
 interface MixedStart {
   runId?: string;
@@ -81,7 +82,7 @@ export async function runMixedImport(): Promise<void> {
 }
 
 /** Waits while the run is paused, or the server can't be reached. */
-export async function waitForCompositeRunReady(runId: string): Promise<"ready" | "cancelled"> {
+async function waitForCompositeRunReady(runId: string): Promise<"ready" | "cancelled"> {
   for (;;) {
     const { status = "", cancelRequested } = await untilAnswered(() =>
       apiClient.get<ImportRun>(`/api/import-runs/${runId}`),

@@ -1,3 +1,4 @@
+import { delay } from "../../shell/delay.ts";
 import { hasNoAnswer } from "../../shell/failure-reason.ts";
 
 const RETRY_DELAY_MS = 1000;
@@ -15,8 +16,4 @@ export async function untilAnswered<Answer>(send: () => Promise<Answer>): Promis
       await delay(RETRY_DELAY_MS);
     }
   }
-}
-
-export function delay(durationMs: number): Promise<void> {
-  return new Promise((resolve) => setTimeout(resolve, durationMs));
 }

@@ -1,6 +1,6 @@
+import type { Asset, Collection } from "../../shell/assets/library-records.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset, Collection } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
 import { readAllModels } from "../listing/read-models.ts";
 

@@ -1,7 +1,7 @@
 import { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import { byId } from "../../shell/element.ts";
-import { createPageDialog, disableDuring } from "../../shell/page-dialog.ts";
+import { createPageDialog, disableDuring } from "../../shell/overlays/page-dialog.ts";
 
 const USUAL_COLOR = "#00c270";
 

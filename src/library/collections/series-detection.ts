@@ -1,11 +1,11 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Collection } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
-import type { Collection } from "../../shell/library-records.ts";
 
 const PROJECT_COLOR = "#f59e0b";
 

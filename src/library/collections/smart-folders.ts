@@ -1,10 +1,10 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { SmartRule } from "../../shell/assets/library-records.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { SmartRule } from "../../shell/library-records.ts";
-import { createPageDialog, disableDuring } from "../../shell/page-dialog.ts";
+import { createPageDialog, disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { bindSeriesPanel } from "./series-detection.ts";
 
 const SMART_VIEW_COLOR = "#7c3aed";

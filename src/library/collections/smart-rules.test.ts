@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { matchSmartRules } from "./smart-rules.ts";
 
 const asset: Asset = { id: "a", name: "a", tags: ["Toys"], source: "web", addedAt: "2026-05-01T00:00:00.000Z" };

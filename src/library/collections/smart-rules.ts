@@ -1,4 +1,4 @@
-import type { Asset, SmartRule } from "../../shell/library-records.ts";
+import type { Asset, SmartRule } from "../../shell/assets/library-records.ts";
 import { downloadedFiles } from "../asset-facts.ts";
 
 type Matches = (asset: Asset, rule: SmartRule) => boolean;

@@ -1,6 +1,6 @@
 import type { LibraryFacets } from "../../../common/library-figures.ts";
+import type { LibraryFilters, ListFilter } from "../../shell/assets/library-filter-state.ts";
 import type { TextKey } from "../../shell/i18n.ts";
-import type { LibraryFilters, ListFilter } from "../../shell/library-filter-state.ts";
 import type { LibraryStore } from "../../shell/store.ts";
 import { colorLabels } from "../marks/color-labels.ts";
 import { isProject } from "../sidebar/project-tree.ts";

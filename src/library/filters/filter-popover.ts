@@ -1,6 +1,6 @@
 import { el } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
-import { closePopup, openPopup } from "../../shell/popup.ts";
+import { closePopup, openPopup } from "../../shell/overlays/popup.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { grouped } from "../../texts/wording.ts";
 import type { FilterField } from "./filter-fields.ts";

@@ -1,7 +1,7 @@
-import { assetTypeText } from "../../shell/asset-type-text.ts";
+import { assetTypeText } from "../../shell/assets/asset-type-text.ts";
+import type { ListFilter } from "../../shell/assets/library-filter-state.ts";
+import type { Collection } from "../../shell/assets/library-records.ts";
 import { translate, translateKey } from "../../shell/i18n.ts";
-import type { ListFilter } from "../../shell/library-filter-state.ts";
-import type { Collection } from "../../shell/library-records.ts";
 import { filterFields } from "./filter-fields.ts";
 
 const VALUE_TEXTS: Partial<Record<ListFilter, (value: string, collections: readonly Collection[]) => string>> = {

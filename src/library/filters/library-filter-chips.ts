@@ -1,8 +1,8 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { LibraryFilters, ListFilter } from "../../shell/assets/library-filter-state.ts";
 import { byId, el } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { LibraryFilters, ListFilter } from "../../shell/library-filter-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { filterText, filterValueText } from "./filter-texts.ts";
 

@@ -1,5 +1,5 @@
 import type { FacetValue } from "../../../common/library-figures.ts";
-import { type ListFilter, normalizeFilterValue } from "../../shell/library-filter-state.ts";
+import { type ListFilter, normalizeFilterValue } from "../../shell/assets/library-filter-state.ts";
 
 /** One line of a filter's popover. */
 interface FilterOption extends FacetValue {

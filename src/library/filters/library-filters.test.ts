@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { type LibraryFilters, normalizeLibraryFilters } from "../../shell/library-filter-state.ts";
+import { type LibraryFilters, normalizeLibraryFilters } from "../../shell/assets/library-filter-state.ts";
 import { availableOptionalFields, visibleFields } from "./filter-fields.ts";
 import { mergeFilterOptions, toggleFilterValue } from "./library-filter-options.ts";
 import { changeBy, pressedState } from "./quick-filters.ts";

@@ -1,7 +1,7 @@
 import { byId, el } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import { closePopup, focusFirstControl, openPopup } from "../../shell/popup.ts";
+import { closePopup, focusFirstControl, openPopup } from "../../shell/overlays/popup.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { availableOptionalFields, type FilterField, isAdded, isInUse } from "./filter-fields.ts";
 import { placeBelow } from "./filter-popover.ts";

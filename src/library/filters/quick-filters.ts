@@ -1,5 +1,5 @@
+import type { LibraryFilters } from "../../shell/assets/library-filter-state.ts";
 import { byId } from "../../shell/element.ts";
-import type { LibraryFilters } from "../../shell/library-filter-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 
 const MISSING = "missing";

@@ -1,9 +1,9 @@
-import { assetCoverUrl } from "../../shell/asset-addresses.ts";
+import { assetCoverUrl } from "../../shell/assets/asset-addresses.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { sourceDotClass } from "../../shell/display-values.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { assetAttributeBadge, dimensionsText, downloadedFiles } from "../asset-facts.ts";
 import { colorLabelHex } from "../marks/color-labels.ts";
 import { describeIssues } from "../model-findings.ts";

@@ -1,9 +1,9 @@
-import { assetCoverUrl, assetImageUrl } from "../../shell/asset-addresses.ts";
-import { assetTypeIconName } from "../../shell/asset-icons.ts";
+import { assetCoverUrl, assetImageUrl } from "../../shell/assets/asset-addresses.ts";
+import { assetTypeIconName } from "../../shell/assets/asset-icons.ts";
+import { formatForName } from "../../shell/assets/format-registry.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { el } from "../../shell/element.ts";
-import { formatForName } from "../../shell/format-registry.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 
 const TYPE_ICON_PX = 32;
 

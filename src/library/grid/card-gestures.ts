@@ -1,6 +1,6 @@
 import type { AppContext } from "../../shell/app-context.ts";
-import type { Asset } from "../../shell/library-records.ts";
-import { isPopupOpen } from "../../shell/popup.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
+import { isPopupOpen } from "../../shell/overlays/popup.ts";
 import { decideInboxAsset, type InboxDecision } from "../inbox/inbox-decision.ts";
 import { downloadMissingFile } from "../library-actions.ts";
 import { carryAsset, reorderAssets } from "../listing/custom-order.ts";

@@ -1,11 +1,11 @@
 import type { LibraryStats } from "../../../common/library-figures.ts";
 import { openBookmark } from "../../browser/browser-tabs.ts";
 import type { AppContext } from "../../shell/app-context.ts";
+import type { LibraryFilters } from "../../shell/assets/library-filter-state.ts";
 import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { LibraryFilters } from "../../shell/library-filter-state.ts";
 import { isNarrowed } from "../listing/model-query.ts";
 
 /** Why there is nothing to list. */

@@ -1,6 +1,6 @@
-import { assetCoverUrl, assetImageUrl } from "../../shell/asset-addresses.ts";
+import { assetCoverUrl, assetImageUrl } from "../../shell/assets/asset-addresses.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { byId } from "../../shell/element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 
 const DELAY_MS = 300;
 const GAP_PX = 12;

@@ -1,11 +1,11 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { LibraryScope, ScopeType } from "../../shell/assets/library-filter-state.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { byId, setHidden, setText } from "../../shell/element.ts";
 import { currentLanguage, translate } from "../../shell/i18n.ts";
-import type { LibraryScope, ScopeType } from "../../shell/library-filter-state.ts";
-import type { Asset } from "../../shell/library-records.ts";
-import { bindRubberBand } from "../../shell/rubber-band.ts";
+import { bindRubberBand } from "../../shell/lists/rubber-band.ts";
+import { createVirtualList } from "../../shell/lists/virtual-list.ts";
 import { libraryStore } from "../../shell/store.ts";
-import { createVirtualList } from "../../shell/virtual-list.ts";
 import { isListedHere } from "../listing/listed-assets.ts";
 import { emptyTrash } from "../trash.ts";
 import { type CardPlace, createAssetCard, markCardSelected } from "./asset-card.ts";

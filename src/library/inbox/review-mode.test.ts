@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { standBy } from "../../shell/app-context.ts";
-import type { LibraryScope } from "../../shell/library-filter-state.ts";
+import type { LibraryScope } from "../../shell/assets/library-filter-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { enterReviewMode, initReviewMode, leaveReviewMode } from "./review-mode.ts";
 

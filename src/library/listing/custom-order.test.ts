@@ -1,6 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { standBy } from "../../shell/app-context.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { reorderAssets } from "./custom-order.ts";
 
 const toAsset = (id: string): Asset => ({ id, name: id, tags: [] });

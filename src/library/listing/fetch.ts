@@ -1,9 +1,9 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
 import { scrollLibraryToTop } from "../grid/render-library.ts";
 import { applyCollapsedGroups } from "../sidebar/folding.ts";

@@ -1,5 +1,5 @@
 import type { AppContext } from "../../shell/app-context.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 
 /** Which assets the grid lists, in which order, when no search has put its own results there. */
 export function chooseListed({

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizeLibraryFilters } from "../../shell/library-filter-state.ts";
+import { normalizeLibraryFilters } from "../../shell/assets/library-filter-state.ts";
 import { buildModelQuery, isNarrowed } from "./model-query.ts";
 
 const FIRST_PAGE = "page=1&limit=500&sort=date";

@@ -1,4 +1,4 @@
-import type { LibraryFilters, ListFilter, ScopeType } from "../../shell/library-filter-state.ts";
+import type { LibraryFilters, ListFilter, ScopeType } from "../../shell/assets/library-filter-state.ts";
 
 export const LIBRARY_PAGE_SIZE = 500;
 

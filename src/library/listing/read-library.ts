@@ -1,8 +1,8 @@
 import type { LibraryFacets, LibraryStats, ScopeSummary } from "../../../common/library-figures.ts";
 import { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
-import type { LibraryFilters } from "../../shell/library-filter-state.ts";
-import type { Asset, Collection } from "../../shell/library-records.ts";
+import type { LibraryFilters } from "../../shell/assets/library-filter-state.ts";
+import type { Asset, Collection } from "../../shell/assets/library-records.ts";
 import { joinWithoutTwins } from "./listed-assets.ts";
 import { buildModelQuery, isNarrowed, LIBRARY_PAGE_SIZE } from "./model-query.ts";
 

@@ -1,5 +1,5 @@
 import { apiClient } from "../../shell/api.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { joinWithoutTwins } from "./listed-assets.ts";
 
 /** As many as the server puts into one answer. */

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { standBy } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { pluginIcon } from "../../shell/plugin-icon.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";

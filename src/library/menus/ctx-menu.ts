@@ -1,16 +1,15 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { desktopBridge, isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { translate } from "../../shell/i18n.ts";
-import { icon } from "../../shell/icon-element.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { showToast } from "../../shell/toast.ts";
 import { initGridRubberBand } from "../grid/render-library.ts";
 import { colorLabelRow } from "../marks/color-row.ts";
 import { openAsset } from "../open-asset.ts";
 import { showMovePopup } from "../selection/move-popup.ts";
-import { type ContextMenuItem, closeContextMenu, showContextMenu } from "./generic-ctx-menu.ts";
+import { type ContextMenuItem, closeContextMenu, menuEntry, showContextMenu } from "./generic-ctx-menu.ts";
 import { pluginMenuItems } from "./plugin-menu-items.ts";
 
 type Given = Pick<
@@ -54,7 +53,7 @@ export function openCardContextMenu(event: MouseEvent, id: string, opener?: HTML
     { custom: colorLabelRow(asset.colorLabel, (key) => void chooseColor(id, key)) },
     ...fileItems(asset, opener ?? event),
     "separator" as const,
-    { ...entry("trash", translate("ctxMenu.deleteLabel"), () => app.deleteModel(id, asset.name)), danger: true },
+    { ...menuEntry("trash", translate("ctxMenu.deleteLabel"), () => app.deleteModel(id, asset.name)), danger: true },
     ...(pluginItems.length > 0 ? ["separator" as const, ...pluginItems] : []),
   ];
   showContextMenu(event, items, opener);
@@ -65,18 +64,22 @@ function libraryItems(asset: Asset): ContextMenuItem[] {
   const isSelected = app.getSelectedIds().has(id);
   const toggle = () => app.toggleSelection(id);
   return [
-    entry("folder-open", translate("ctxMenu.openLabel"), () => openAsset(id, app)),
+    menuEntry("folder-open", translate("ctxMenu.openLabel"), () => openAsset(id, app)),
     isSelected
-      ? entry("square", translate("ctxMenu.deselectLabel"), toggle)
-      : entry("square-check", translate("ctxMenu.selectLabel"), toggle),
-    entry("package", translate("ctxMenu.moveLabel"), () => {
+      ? menuEntry("square", translate("ctxMenu.deselectLabel"), toggle)
+      : menuEntry("square-check", translate("ctxMenu.selectLabel"), toggle),
+    menuEntry("package", translate("ctxMenu.moveLabel"), () => {
       if (!isSelected) toggle(); // what is moved is the selection
       showMovePopup();
     }),
     ...(isOfferedHere("chooseExportDirectory")
-      ? [entry("download", translate("export.toComputer"), () => app.exportAssetsToComputer([asset], "asset", name))]
+      ? [
+          menuEntry("download", translate("export.toComputer"), () =>
+            app.exportAssetsToComputer([asset], "asset", name),
+          ),
+        ]
       : []),
-    entry("star", translate(isFavorite ? "card.unfavorite" : "card.favorite"), () => setFavorite(id, !isFavorite)),
+    menuEntry("star", translate(isFavorite ? "card.unfavorite" : "card.favorite"), () => setFavorite(id, !isFavorite)),
   ];
 }
 
@@ -86,24 +89,20 @@ function fileItems(asset: Asset, place: HTMLElement | MouseEvent): ContextMenuIt
   const localNames = files.flatMap((file) => (file.downloaded && file.localName ? [file.localName] : []));
   const chooseSlicer = translate(app.hasDefaultSlicer() ? "slicer.changeDefault" : "html.slicerPopupTitle");
   const items: ContextMenuItem[] = [];
-  if (groupId) items.push(entry("ungroup", translate("ctxMenu.ungroupLabel"), () => app.ungroupCtxModel()));
+  if (groupId) items.push(menuEntry("ungroup", translate("ctxMenu.ungroupLabel"), () => app.ungroupCtxModel()));
   if (desktopBridge()?.isDesktop && localNames[0]) {
-    items.push(entry("folder-open", translate("export.openFolder"), () => showInFolder(id, localNames[0]!)));
+    items.push(menuEntry("folder-open", translate("export.openFolder"), () => showInFolder(id, localNames[0]!)));
   }
   if (app.canOpenInSlicer(asset)) {
     items.push(
-      entry("scissors", translate("ctxMenu.slicerLabel"), () => app.openSlicerPopup(asset, place)),
-      entry("settings", chooseSlicer, () => app.openSlicerPopup(asset, place, undefined, true)),
+      menuEntry("scissors", translate("ctxMenu.slicerLabel"), () => app.openSlicerPopup(asset, place)),
+      menuEntry("settings", chooseSlicer, () => app.openSlicerPopup(asset, place, undefined, true)),
     );
   }
   if (files.some(({ localName }) => /\.stl$/i.test(localName ?? ""))) {
-    items.push(entry("ruler", translate("ctxMenu.analyzeLabel"), () => app.analyzeCtxModel()));
+    items.push(menuEntry("ruler", translate("ctxMenu.analyzeLabel"), () => app.analyzeCtxModel()));
   }
   return items;
-}
-
-function entry(iconName: string, label: string, action: () => unknown) {
-  return { label, icon: icon(iconName), onClick: () => void action() };
 }
 
 async function setFavorite(id: string, isFavorite: boolean): Promise<void> {

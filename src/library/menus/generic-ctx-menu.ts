@@ -1,5 +1,6 @@
 import { byId, el } from "../../shell/element.ts";
-import { closePopup, focusFirstControl, openPopup } from "../../shell/popup.ts";
+import { icon } from "../../shell/icon-element.ts";
+import { closePopup, focusFirstControl, openPopup } from "../../shell/overlays/popup.ts";
 
 export type ContextMenuItem =
   "separator" | { custom: HTMLElement } | { label: string; icon?: HTMLElement; danger?: boolean; onClick: () => void };
@@ -25,6 +26,10 @@ export function showContextMenu(event: MouseEvent, items: readonly ContextMenuIt
   if (focusedBefore) focusFirstControl(menu);
 }
 
+export function menuEntry(iconName: string, label: string, action: () => unknown) {
+  return { label, icon: icon(iconName), onClick: () => void action() };
+}
+
 export function closeContextMenu(): void {
   closePopup(byId("qv-context-menu"));
 }
@@ -32,12 +37,12 @@ export function closeContextMenu(): void {
 function drawItem(item: ContextMenuItem): HTMLElement {
   if (item === "separator") return el("hr");
   if ("custom" in item) return item.custom;
-  const { label, icon, danger, onClick } = item;
+  const { label, icon: picture, danger, onClick } = item;
   const className = danger ? "menu-item danger" : "menu-item";
   const entry = el(
     "button",
     { type: "button", className, role: "menuitem" },
-    icon ?? null,
+    picture ?? null,
     el("span", { className: "cut" }, label),
   );
   entry.addEventListener("click", () => {

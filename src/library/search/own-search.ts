@@ -1,8 +1,8 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { byId, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { buildModelQuery } from "../listing/model-query.ts";
 

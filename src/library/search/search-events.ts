@@ -1,10 +1,10 @@
 import { BUILTIN_TOOL_RISK } from "../../../common/agent-tool-spec.ts";
 import { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
+import type { Collection } from "../../shell/assets/library-records.ts";
+import { isLibraryEvent } from "../../shell/events/server-event-fan-out.ts";
+import { type ServerEvent, subscribeEvents } from "../../shell/events/sse-bus.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Collection } from "../../shell/library-records.ts";
-import { isLibraryEvent } from "../../shell/server-event-fan-out.ts";
-import { type ServerEvent, subscribeEvents } from "../../shell/sse-bus.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
 

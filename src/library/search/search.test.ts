@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { standBy } from "../../shell/app-context.ts";
-import { eventStream, StandInEventSource } from "../../shell/event-stream-stand-in.ts";
+import { eventStream, StandInEventSource } from "../../shell/events/event-stream-stand-in.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";

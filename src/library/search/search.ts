@@ -1,7 +1,7 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { matchesShortcut } from "../../shell/commands/shortcut-registry.ts";
 import { byId, setHidden } from "../../shell/element.ts";
-import { topLayer } from "../../shell/layers.ts";
-import { matchesShortcut } from "../../shell/shortcut-registry.ts";
+import { topLayer } from "../../shell/overlays/layers.ts";
 import { isNaturalLanguageQuery } from "./natural-language.ts";
 import { bindOwnSearch, endOwnSearch, runNaturalLanguageSearch, runSemanticSupplement } from "./own-search.ts";
 import { bindSearchEventRefresh } from "./search-events.ts";

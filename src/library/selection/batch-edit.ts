@@ -3,7 +3,7 @@ import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, setText } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import { createPageDialog, disableDuring } from "../../shell/page-dialog.ts";
+import { createPageDialog, disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { colorSwatches } from "../marks/color-row.ts";
 import { createStarRow } from "../marks/star-row.ts";

@@ -1,10 +1,10 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Collection } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Collection } from "../../shell/library-records.ts";
-import { closePopup, focusFirstControl, openPopup } from "../../shell/popup.ts";
+import { closePopup, focusFirstControl, openPopup } from "../../shell/overlays/popup.ts";
 import { showToast } from "../../shell/toast.ts";
 import { isProject } from "../sidebar/project-tree.ts";
 

@@ -1,9 +1,9 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { assetTypeText } from "../../shell/asset-type-text.ts";
+import { assetTypeText } from "../../shell/assets/asset-type-text.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
-import { createVirtualList } from "../../shell/virtual-list.ts";
+import { createVirtualList } from "../../shell/lists/virtual-list.ts";
 import { grouped } from "../../texts/wording.ts";
 import { openAsset } from "../open-asset.ts";
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { standBy } from "../../shell/app-context.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { clearSelection, initSelection, toggleSelectAll, toggleSelection, updateBatchBar } from "./selection.ts";

@@ -1,11 +1,11 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, setHidden } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
+import { isShown } from "../../shell/overlays/visibility.ts";
 import { showToast } from "../../shell/toast.ts";
-import { isShown } from "../../shell/visibility.ts";
 import { bindNewProjectDialog } from "../collections/new-project.ts";
 import { markCardSelected } from "../grid/asset-card.ts";
 import { hideMovePopup, initMovePopup } from "./move-popup.ts";

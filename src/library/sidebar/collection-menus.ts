@@ -1,15 +1,14 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { Collection } from "../../shell/assets/library-records.ts";
 import { isOfferedHere } from "../../shell/desktop-bridge.ts";
-import { confirmDialog, promptDialog } from "../../shell/dialogs.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import { icon } from "../../shell/icon-element.ts";
-import type { Collection } from "../../shell/library-records.ts";
+import { confirmDialog, promptDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
 import { exportCollectionCsv } from "../collections/collection-csv.ts";
 import { openSmartFolderEditor } from "../collections/smart-folders.ts";
-import { showContextMenu } from "../menus/generic-ctx-menu.ts";
+import { menuEntry, showContextMenu } from "../menus/generic-ctx-menu.ts";
 
 /** The colour chooser of the system may still report its choice just after the focus has left it. */
 const CHOOSER_REST_MS = 200;
@@ -27,17 +26,17 @@ export function openCollectionMenu(event: MouseEvent, project: Collection): void
   const pinnedText = translate(pinned ? "sidebar.unpinnedToast" : "sidebar.pinnedToast");
   const unnestedText = translate("sidebar.unnestedToast");
   showContextMenu(event, [
-    entry("pin", pinText, () => change(project, { pinned: !pinned }, pinnedText)),
+    menuEntry("pin", pinText, () => change(project, { pinned: !pinned }, pinnedText)),
     ...(parentId
-      ? [entry("ungroup", translate("sidebar.ctx.unnest"), () => change(project, { parentId: null }, unnestedText))]
+      ? [menuEntry("ungroup", translate("sidebar.ctx.unnest"), () => change(project, { parentId: null }, unnestedText))]
       : []),
-    entry("pencil", translate("sidebar.ctx.rename"), () => rename(project)),
-    entry("palette", translate("sidebar.ctx.recolor"), () => recolor(project, event)),
-    entry("copy", translate("sidebar.ctx.duplicate"), () => duplicate({ name, color, type: "normal" })),
+    menuEntry("pencil", translate("sidebar.ctx.rename"), () => rename(project)),
+    menuEntry("palette", translate("sidebar.ctx.recolor"), () => recolor(project, event)),
+    menuEntry("copy", translate("sidebar.ctx.duplicate"), () => duplicate({ name, color, type: "normal" })),
     ...(isOfferedHere("chooseExportDirectory")
-      ? [entry("download", translate("export.filesToComputer"), () => app.exportCollection(project))]
+      ? [menuEntry("download", translate("export.filesToComputer"), () => app.exportCollection(project))]
       : []),
-    entry("file-spreadsheet", translate("export.metadataCsv"), () => exportCollectionCsv(project)),
+    menuEntry("file-spreadsheet", translate("export.metadataCsv"), () => exportCollectionCsv(project)),
     "separator",
     deleteEntry(project, translate("deleteFolderTitle"), translate("confirmDeleteCol", name)),
   ]);
@@ -47,16 +46,12 @@ export function openCollectionMenu(event: MouseEvent, project: Collection): void
 export function openSmartFolderMenu(event: MouseEvent, view: Collection): void {
   const { id, name, rules } = view;
   showContextMenu(event, [
-    entry("settings", translate("sidebar.ctx.editRules"), () => openSmartFolderEditor(id)),
-    entry("pencil", translate("sidebar.ctx.rename"), () => rename(view)),
-    entry("copy", translate("sidebar.ctx.duplicate"), () => duplicate({ name, type: "smart", rules })),
+    menuEntry("settings", translate("sidebar.ctx.editRules"), () => openSmartFolderEditor(id)),
+    menuEntry("pencil", translate("sidebar.ctx.rename"), () => rename(view)),
+    menuEntry("copy", translate("sidebar.ctx.duplicate"), () => duplicate({ name, type: "smart", rules })),
     "separator",
     deleteEntry(view, translate("deleteSmartFolderTitle"), translate("confirmDeleteSmartFolder", name)),
   ]);
-}
-
-function entry(iconName: string, label: string, action: () => unknown) {
-  return { label, icon: icon(iconName), onClick: () => void action() };
 }
 
 async function change({ id }: Collection, patch: Partial<Collection>, doneText: string): Promise<void> {
@@ -103,7 +98,7 @@ function deleteEntry({ id }: Collection, title: string, question: string) {
     if (app.getActiveView().id === id) app.setActiveView({ type: "all", id: null }); // nothing is left to show there
     await app.fetchModels();
   };
-  return { ...entry("trash", translate("sidebar.ctx.delete"), action), danger: true };
+  return { ...menuEntry("trash", translate("sidebar.ctx.delete"), action), danger: true };
 }
 
 function addressOf(id: string): string {

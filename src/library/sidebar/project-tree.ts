@@ -1,4 +1,4 @@
-import type { Collection } from "../../shell/library-records.ts";
+import type { Collection } from "../../shell/assets/library-records.ts";
 import { moveTo } from "../listing/list-order.ts";
 
 export interface ProjectRow {

@@ -1,5 +1,5 @@
 import type { AppContext } from "../../shell/app-context.ts";
-import type { Asset, Collection } from "../../shell/library-records.ts";
+import type { Asset, Collection } from "../../shell/assets/library-records.ts";
 import { downloadedFiles } from "../asset-facts.ts";
 import { matchSmartRules } from "../collections/smart-rules.ts";
 

@@ -1,5 +1,5 @@
-import { type LibraryScope, SCOPE_TYPES } from "../../shell/library-filter-state.ts";
-import type { Collection } from "../../shell/library-records.ts";
+import { type LibraryScope, SCOPE_TYPES } from "../../shell/assets/library-filter-state.ts";
+import type { Collection } from "../../shell/assets/library-records.ts";
 import { isProject } from "./project-tree.ts";
 
 /** The key of the row that stands for a scope. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { standBy } from "../../shell/app-context.ts";
-import type { Asset, Collection } from "../../shell/library-records.ts";
+import type { Asset, Collection } from "../../shell/assets/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { toCsv } from "../collections/collection-csv.ts";

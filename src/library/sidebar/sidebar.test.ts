@@ -1,8 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import type { LibraryStats } from "../../../common/library-figures.ts";
 import { standBy } from "../../shell/app-context.ts";
+import type { Collection } from "../../shell/assets/library-records.ts";
 import { setLanguage } from "../../shell/i18n.ts";
-import type { Collection } from "../../shell/library-records.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { initViewSettings } from "../view/view-settings.ts";

@@ -1,9 +1,9 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { LibraryScope } from "../../shell/assets/library-filter-state.ts";
+import type { Collection } from "../../shell/assets/library-records.ts";
 import { byId, el, setHidden } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import type { LibraryScope } from "../../shell/library-filter-state.ts";
-import type { Collection } from "../../shell/library-records.ts";
 import { grouped } from "../../texts/wording.ts";
 import { colorLabels } from "../marks/color-labels.ts";
 import { applyViewSettings, currentViewSettings, loadViewSettings, saveViewSettings } from "../view/view-settings.ts";

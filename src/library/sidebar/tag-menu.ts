@@ -1,11 +1,10 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { confirmDialog, promptDialog } from "../../shell/dialogs.ts";
 import { translate } from "../../shell/i18n.ts";
-import { icon } from "../../shell/icon-element.ts";
+import { confirmDialog, promptDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
 import { readAllModels } from "../listing/read-models.ts";
-import { showContextMenu } from "../menus/generic-ctx-menu.ts";
+import { menuEntry, showContextMenu } from "../menus/generic-ctx-menu.ts";
 import { readTags } from "../selection/tag-list-field.ts";
 
 let app: Pick<AppContext, "fetchModels"> = standBy;
@@ -16,8 +15,8 @@ export function initTagMenu(given: typeof app): void {
 
 export function openTagMenu(event: MouseEvent, tag: string): void {
   showContextMenu(event, [
-    { label: translate("sidebar.ctx.rename"), icon: icon("pencil"), onClick: () => void renameTag(tag) },
-    { label: translate("sidebar.ctx.delete"), icon: icon("trash"), danger: true, onClick: () => void deleteTag(tag) },
+    menuEntry("pencil", translate("sidebar.ctx.rename"), () => renameTag(tag)),
+    { ...menuEntry("trash", translate("sidebar.ctx.delete"), () => deleteTag(tag)), danger: true },
   ]);
 }
 

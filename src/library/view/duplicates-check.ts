@@ -1,7 +1,7 @@
 import { apiClient } from "../../shell/api.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
 
 const SHOWN_ID_LENGTH = 8;

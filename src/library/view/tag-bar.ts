@@ -1,8 +1,8 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { LibraryScope } from "../../shell/assets/library-filter-state.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { byId, el, setText } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
-import type { LibraryScope } from "../../shell/library-filter-state.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import { grouped } from "../../texts/wording.ts";
 import { showSearchText } from "../search/search.ts";
 import { setScope } from "../sidebar/sidebar.ts";

@@ -1,8 +1,8 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import type { ViewMode } from "../../shell/assets/library-filter-state.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { iconSvg } from "../../shell/icons.ts";
-import type { ViewMode } from "../../shell/library-filter-state.ts";
 import { readStoredJson, writeStoredJson } from "../../shell/page-storage.ts";
 
 /** How the assets are ordered and shown. */

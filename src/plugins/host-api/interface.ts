@@ -1,4 +1,4 @@
-import type { Command } from "../../shell/command-registry.ts";
+import type { Command } from "../../shell/commands/command-registry.ts";
 import type { ContextMenuItem, DetailAction, PluginFileType, ToolbarButton } from "../page-entries.ts";
 import type { PluginHost } from "./plugin-host.ts";
 

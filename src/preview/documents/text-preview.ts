@@ -5,7 +5,7 @@ import type { DocumentOptions, MediaFile, SaveTarget } from "./document-options.
 import { createEditBar, type Editing } from "./edit-bar.ts";
 import { decodeFileText, type EditableText, makeEditable } from "./file-text.ts";
 
-export const textPreviewCharLimit = 200_000;
+const textPreviewCharLimit = 200_000;
 
 export async function renderTextPreview(
   { url }: MediaFile,

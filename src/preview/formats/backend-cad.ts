@@ -1,6 +1,6 @@
 import { previewRoute } from "../preview-address.ts";
 import { readMeshes } from "../read-meshes.ts";
-import type { ViewerHandler } from "../viewer-load.ts";
+import type { ViewerHandler } from "../viewer/viewer-load.ts";
 
 /** Files that the server turns into meshes. */
 export const amfViewerHandler = backendMeshViewerHandler("/api/amf-mesh", ["amf"]);

@@ -1,5 +1,5 @@
 import { previewRoute } from "../preview-address.ts";
-import type { ViewerHandler } from "../viewer-load.ts";
+import type { ViewerHandler } from "../viewer/viewer-load.ts";
 import { showServerPicture } from "./server-picture.ts";
 
 /** Shows the picture that the slicer put into the file. */

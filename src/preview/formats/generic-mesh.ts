@@ -1,6 +1,6 @@
 import { sizeOfMeshes, volumeOfMeshes } from "../mesh-measures.ts";
 import { type MeshFile, type MeshFormat, readMeshes } from "../read-meshes.ts";
-import type { ViewerHandler, ViewerLoad, ViewerLoadContext } from "../viewer-load.ts";
+import type { ViewerHandler, ViewerLoad, ViewerLoadContext } from "../viewer/viewer-load.ts";
 
 /** Files that are read as they are. */
 export const meshViewerHandlers: readonly ViewerHandler[] = [

@@ -1,34 +1,21 @@
 import { el } from "../../shell/element.ts";
-import {
-  hideImageArea,
-  hidePlaceholder,
-  removeMediaElement,
-  showMediaElement,
-  showPlaceholder,
-} from "../image-area.ts";
+import { showMediaElement } from "../image-area.ts";
 import { previewRoute } from "../preview-address.ts";
-import type { ViewerLoad } from "../viewer-load.ts";
+import type { ViewerLoad } from "../viewer/viewer-load.ts";
+import { showInPlaceOfModel } from "./in-place-of-model.ts";
 
 /** Shows the drawing that the server makes of a file. */
 export function showSvgPreviewFrame(route: string): ViewerLoad {
-  return async (url, _extension, archiveMatch, context, onLoaded, onError) => {
-    context.disposeCurrentMesh();
-    hidePlaceholder();
-    hideImageArea();
-    removeMediaElement();
-    try {
+  return (url, _extension, archiveMatch, context, onLoaded, onError) => {
+    const show = async () => {
       const response = await fetch(previewRoute(route, url, archiveMatch), { signal: context.signal });
       if (!response.ok) throw new Error(`SVG preview fetch failed: ${response.status}`);
       const drawing = await response.text();
-      if (!context.isCurrentGen()) return;
+      if (!context.isCurrentGen()) return false;
       showMediaElement(el("div", {}, createLockedFrame(drawing)));
-      onLoaded();
-    } catch (error) {
-      if (!context.isCurrentGen()) return;
-      hideImageArea();
-      showPlaceholder();
-      onError(error);
-    }
+      return true;
+    };
+    return showInPlaceOfModel(show, context, onLoaded, onError);
   };
 }
 

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { ApiError } from "../../shell/api.ts";
 import { readMeshes } from "../read-meshes.ts";
-import type { ViewerLoadContext } from "../viewer-load.ts";
+import type { ViewerLoadContext } from "../viewer/viewer-load.ts";
 import { threeMfViewerHandler } from "./threemf.ts";
 
 vi.mock("../read-meshes.ts");

@@ -1,7 +1,7 @@
 import { ApiError } from "../../shell/api.ts";
 import { previewFilePath, previewRoute } from "../preview-address.ts";
 import { readMeshes } from "../read-meshes.ts";
-import type { ViewerHandler, ViewerLoadContext } from "../viewer-load.ts";
+import type { ViewerHandler, ViewerLoadContext } from "../viewer/viewer-load.ts";
 import { showMeshes } from "./generic-mesh.ts";
 import { showServerPicture } from "./server-picture.ts";
 

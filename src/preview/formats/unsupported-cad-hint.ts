@@ -1,6 +1,6 @@
 import { translate } from "../../shell/i18n.ts";
 import { hideImageArea, removeMediaElement, showPlaceholder } from "../image-area.ts";
-import type { ViewerHandler } from "../viewer-load.ts";
+import type { ViewerHandler } from "../viewer/viewer-load.ts";
 
 /** The programs that can export what only they can read. */
 const unsupportedCadProducts: Readonly<Record<string, string>> = {

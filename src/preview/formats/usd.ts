@@ -1,6 +1,6 @@
 import { ApiError } from "../../shell/api.ts";
 import { type MeshFormat, readMeshes } from "../read-meshes.ts";
-import type { ViewerHandler } from "../viewer-load.ts";
+import type { ViewerHandler } from "../viewer/viewer-load.ts";
 
 /** Every mesh of a USD stage is a part of its own. */
 export const usdViewerHandler: ViewerHandler = {

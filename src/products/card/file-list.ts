@@ -1,8 +1,8 @@
 import { fileDisplayName, fileExtension } from "../../detail/asset-files.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { formatBytes } from "../../shell/display-values.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 import type { Product, ProductFile } from "../product.ts";
 import { createCopyButton } from "./copy-button.ts";
 import { dragProductFile } from "./file-drag.ts";

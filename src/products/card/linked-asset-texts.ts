@@ -1,7 +1,7 @@
 import { fileDisplayName, fileExtension } from "../../detail/asset-files.ts";
 import { assetAttributeBadge } from "../../library/asset-facts.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
-import type { Asset } from "../../shell/library-records.ts";
 
 /** What an asset of each type is to a product; the name of a text may say more. */
 const ROLES: Readonly<Record<string, TextKey>> = {

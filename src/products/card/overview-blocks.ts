@@ -11,7 +11,7 @@ export interface OverviewBlock {
   missing: MissingItem[];
 }
 
-export interface Pill {
+interface Pill {
   text: string;
   /** Something is missing here. */
   isShort: boolean;

@@ -1,6 +1,6 @@
 import { fileDisplayName, fileExtension, filePreviewUrl } from "../../detail/asset-files.ts";
 import { createNoPreviewHint, renderMedia } from "../../preview/render-media.ts";
-import { assetCoverUrl } from "../../shell/asset-addresses.ts";
+import { assetCoverUrl } from "../../shell/assets/asset-addresses.ts";
 import { el } from "../../shell/element.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { findMainPicture, type Product, type ProductFile } from "../product.ts";

@@ -1,4 +1,5 @@
-import { firstText, mapOf, textOf } from "../../../common/product/loose-values.ts";
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { firstText, textOf } from "../../../common/product/loose-values.ts";
 import type { ProductPackRecord } from "../../../common/product/product-record.ts";
 
 // What a product's record says, in one line each; empty when it says nothing.
@@ -40,7 +41,7 @@ export function describeLogistics({ logistics = {} }: ProductPackRecord): string
 }
 
 export function productMaterial({ attributes, material }: ProductPackRecord): string {
-  return firstText(...MATERIAL_NAMES.map((name) => mapOf(attributes)[name]), material) ?? "";
+  return firstText(...MATERIAL_NAMES.map((name) => recordOrEmpty(attributes)[name]), material) ?? "";
 }
 
 function amountIn(amount: unknown, currency: unknown): string {

@@ -3,7 +3,7 @@ import { readProductRecord } from "../../../common/product/product-record.ts";
 import { readAsset } from "../../detail/read-asset.ts";
 import { updateAssetRecord } from "../../detail/shown-asset.ts";
 import type { AppContext } from "../../shell/app-context.ts";
-import type { Asset } from "../../shell/library-records.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
 import { type KnownState, type ProductWrite, type WriteOutcome, writeProduct } from "./product-write.ts";
 
 /**

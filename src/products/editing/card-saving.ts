@@ -2,7 +2,7 @@ import type { ProductVariantIssue } from "../../../common/product/product-varian
 import type { ReadinessTarget } from "../../../common/product/readiness.ts";
 import { askBeforeLeaving } from "../../imports/runs/leaving-page.ts";
 import { type TextKey, translate } from "../../shell/i18n.ts";
-import { disableForNow } from "../../shell/page-dialog.ts";
+import { disableForNow } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import type { createCardChanges } from "./card-changes.ts";
 import type { EditedPart } from "./edited-part.ts";

@@ -4,7 +4,7 @@ import type { ProductVariant } from "../../../common/product/product-variants.ts
 import { el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import { createVirtualList } from "../../shell/virtual-list.ts";
+import { createVirtualList } from "../../shell/lists/virtual-list.ts";
 import { type Product, picturesOf } from "../product.ts";
 import type { EditedPart, TakenEdit } from "./edited-part.ts";
 

@@ -1,6 +1,6 @@
 import type { ReadinessIssue } from "../../../common/product/readiness.ts";
 import { byId } from "../../shell/element.ts";
-import { createPageDialog } from "../../shell/page-dialog.ts";
+import { createPageDialog } from "../../shell/overlays/page-dialog.ts";
 import type { LoadIssuePage } from "./issue-list.ts";
 import type { Readiness } from "./readiness-requests.ts";
 import { createReadinessView } from "./readiness-view.ts";

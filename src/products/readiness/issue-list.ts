@@ -2,7 +2,7 @@ import type { ReadinessIssue, ReadinessIssuePage } from "../../../common/product
 import { ApiError } from "../../shell/api.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import { createVirtualList } from "../../shell/virtual-list.ts";
+import { createVirtualList } from "../../shell/lists/virtual-list.ts";
 import { issueTexts } from "./issue-texts.ts";
 
 export type LoadIssuePage = (cursor: string) => Promise<ReadinessIssuePage>;

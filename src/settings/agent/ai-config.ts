@@ -2,7 +2,7 @@ import { apiClient } from "../../shell/api.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { type TextKey, translate } from "../../shell/i18n.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { createMessageLine } from "../plugins/message-line.ts";
 
 interface Preset {

@@ -3,7 +3,7 @@ import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import { createPageDialog, disableDuring } from "../../shell/page-dialog.ts";
+import { createPageDialog, disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { type AutonomySetting, builtinAgentTools, POLICY_SETTINGS, riskNames } from "./autonomy-rules.ts";
 import { createMemoryWeights } from "./memory-weights.ts";
 

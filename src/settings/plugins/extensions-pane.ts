@@ -1,10 +1,10 @@
 import type { BrowserExtension } from "../../../common/desktop-records.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { showToast } from "../../shell/toast.ts";
 import { createMessageLine } from "./message-line.ts";
 

@@ -2,9 +2,9 @@ import { apiClient } from "../../shell/api.ts";
 import { byId, setText } from "../../shell/element.ts";
 import { failureReason } from "../../shell/failure-reason.ts";
 import { type TextKey, translate } from "../../shell/i18n.ts";
-import { createKeptRows } from "../../shell/kept-rows.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
+import { createKeptRows } from "../../shell/lists/kept-rows.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { type CardAction, createPluginCard, type ListedPlugin } from "./plugin-card.ts";
 import { confirmUninstall, reloadPlugin, rpUninstall, togglePluginEnabled } from "./plugin-lifecycle.ts";
 

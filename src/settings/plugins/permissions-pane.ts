@@ -1,3 +1,4 @@
+import { textsOf } from "../../../common/exact-record.ts";
 import { apiClient } from "../../shell/api.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -8,7 +9,6 @@ import {
   pluginPermissionGroups,
   pluginPermissionTotal,
   sensitivePermissions,
-  textsOf,
 } from "./plugin-permissions.ts";
 
 interface PluginWithPermissions {

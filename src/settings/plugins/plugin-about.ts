@@ -1,6 +1,7 @@
+import { textsOf } from "../../../common/exact-record.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import { permissionPill, sensitiveInstallPermissions, textsOf } from "./plugin-permissions.ts";
+import { permissionPill, sensitiveInstallPermissions } from "./plugin-permissions.ts";
 
 /** What the cards of both lists say of a plug-in. */
 interface PluginAbout {

@@ -1,8 +1,8 @@
+import { textsOf } from "../../../common/exact-record.ts";
 import { el } from "../../shell/element.ts";
 import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { permissionPills, pluginAbout } from "./plugin-about.ts";
-import { textsOf } from "./plugin-permissions.ts";
 
 /** A plug-in as the server lists it. */
 export interface ListedPlugin {

@@ -1,12 +1,13 @@
+import { textsOf } from "../../../common/exact-record.ts";
 import { isAdmissionRefusal } from "../../plugins/admission-refusal.ts";
 import { apiClient } from "../../shell/api.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
-import { confirmDialog, promptDialog } from "../../shell/dialogs.ts";
 import { failureReason, reportFailure } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
+import { confirmDialog, promptDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
 import { createMessageLine } from "./message-line.ts";
-import { sensitiveInstallPermissions, textsOf } from "./plugin-permissions.ts";
+import { sensitiveInstallPermissions } from "./plugin-permissions.ts";
 import { startPlugin } from "./plugin-runtime.ts";
 
 /** One version of a plug-in of the official catalogue. */

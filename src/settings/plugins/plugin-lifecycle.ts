@@ -1,8 +1,8 @@
 import { isAdmissionRefusal } from "../../plugins/admission-refusal.ts";
 import { apiClient } from "../../shell/api.ts";
-import { confirmDialog } from "../../shell/dialogs.ts";
 import { failureReason, reportFailure } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
 import { pluginPath, requirePluginManager, startPlugin, stopPlugin } from "./plugin-runtime.ts";
 

@@ -1,7 +1,7 @@
 import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
-import { disableDuring } from "../../shell/page-dialog.ts";
+import { disableDuring } from "../../shell/overlays/page-dialog.ts";
 import { createTabs } from "../../shell/tabs.ts";
 import { onCategorySelected, openSettingsWindow } from "../settings-window.ts";
 import { bindExtensions, renderExtensionList } from "./extensions-pane.ts";

@@ -49,11 +49,6 @@ export function permissionLabel(permission: string): string {
   return text === key ? permission : text;
 }
 
-/** The texts of a list in a manifest, where anything can stand in its place. */
-export function textsOf(list: unknown): string[] {
-  return Array.isArray(list) ? list.filter((member) => typeof member === "string") : [];
-}
-
 export function permissionPill(permission: string, isSensitive: boolean): HTMLElement {
   const title = permissionLabel(permission);
   if (!isSensitive) return el("span", { className: "chip", title }, el("span", {}, permission));

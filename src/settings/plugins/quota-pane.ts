@@ -27,7 +27,7 @@ export async function renderPluginQuotas(): Promise<void> {
   });
 }
 
-export function quotaRow({ bytes, items }: StorageQuota, maxBytes: number, name: string): HTMLElement {
+function quotaRow({ bytes, items }: StorageQuota, maxBytes: number, name: string): HTMLElement {
   const percent = Math.min(100, (bytes / maxBytes) * 100);
   const isNearlyFull = percent >= WARNING_PERCENT;
   const used = `${formatQuotaBytes(bytes)} / ${formatQuotaBytes(maxBytes)}`;

@@ -1,0 +1,63 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { apiClient } from "../../shell/api.ts";
+import { standBy } from "../../shell/app-context.ts";
+import type { Asset } from "../../shell/assets/library-records.ts";
+import { initAutoCover, scheduleAutoCovers } from "./auto-cover.ts";
+import { renderThumbnail } from "./thumb-renderer.ts";
+
+vi.mock("./thumb-renderer.ts", () => ({ renderThumbnail: vi.fn(async () => "data:image/jpeg;base64,AA==") }));
+
+function createModel(id: string): Asset {
+  return { id, name: id, tags: [], files: [{ name: id, localName: `${id}.stl`, downloaded: true }] };
+}
+const assets = ["a", "b", "c"].map(createModel);
+/** What the server knows of each asset; the loaded list is older. */
+const known: Record<string, Partial<Asset>> = { b: { cover: "new.jpg" }, c: { preview_status: "pending" } };
+let isPanelOpen = false;
+const onCoverDone = vi.fn(async () => {});
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  isPanelOpen = false;
+  initAutoCover({ ...standBy, getModels: () => assets, isRpOpen: () => isPanelOpen, onCoverDone });
+  vi.spyOn(apiClient, "get").mockImplementation(async <Answer>(path: string) => {
+    return (known[path.split("/").at(-1)!] ?? {}) as Answer;
+  });
+  vi.spyOn(apiClient, "patch").mockResolvedValue({});
+});
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test("covers are made when the page is quiet, and never in the place of one that the server has or makes", async () => {
+  const library = document.body.appendChild(document.createElement("main"));
+  const list = library.appendChild(document.createElement("div"));
+  scheduleAutoCovers(library);
+  isPanelOpen = true;
+  await vi.advanceTimersByTimeAsync(15_000);
+  isPanelOpen = false;
+  for (let scrolled = 0; scrolled < 5; scrolled++) {
+    list.dispatchEvent(new Event("scroll"));
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  expect(renderThumbnail).not.toHaveBeenCalled();
+
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(renderThumbnail).toHaveBeenCalledTimes(1);
+  expect(vi.mocked(apiClient.patch).mock.calls.map(([path]) => path)).toEqual(["/api/models/a/cover"]);
+  expect(onCoverDone).toHaveBeenCalledTimes(1);
+
+  known.c = { preview_status: "failed" };
+  vi.mocked(renderThumbnail).mockImplementation(async (url) => {
+    if (url.includes("imported")) known.imported = { cover: "attached.png" }; // while the page draws
+    return "data:image/jpeg;base64,AA==";
+  });
+  assets.push(createModel("imported"));
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(renderThumbnail).toHaveBeenCalledTimes(3);
+  expect(vi.mocked(apiClient.patch).mock.calls.map(([path]) => path)).toEqual([
+    "/api/models/a/cover",
+    "/api/models/c/cover",
+  ]);
+});

@@ -1,0 +1,53 @@
+import type { AppContext } from "../app-context.ts";
+import { byId } from "../element.ts";
+import { type ServerEvent, subscribeEventStatus, subscribeEvents } from "./sse-bus.ts";
+
+const REFETCH_DELAY_MS = 300;
+const LIBRARY_EVENTS = ["model.updated", "model.created", "model.deleted", "model.batch_", "asset.product."];
+
+/** Whether the library is read again here after such an event, so that nobody else needs to. */
+export function isLibraryEvent(type: string): boolean {
+  return LIBRARY_EVENTS.some((beginning) => type.startsWith(beginning));
+}
+
+/** Keeps the library in step with the server, and passes events on to the views that follow them on the document. */
+export function followServerEvents({ fetchModels }: Pick<AppContext, "fetchModels">): void {
+  let refetchTimer: ReturnType<typeof setTimeout> | undefined;
+  let wasDropped = false;
+
+  subscribeEvents((event) => {
+    if (isLibraryEvent(event.type)) {
+      refetchSoon();
+      passOn("sse:model", event);
+    }
+    if (event.type.startsWith("workflow.")) passOn("sse:workflow", event);
+    if (event.type.startsWith("agent.")) passOn("sse:agent", event);
+  });
+  // The server doesn't repeat what it said while nobody listened.
+  subscribeEventStatus((status) => {
+    if (status === "connected" && wasDropped) refetchSoon();
+    wasDropped = status === "disconnected";
+  });
+
+  /** A burst of changes costs one request. */
+  function refetchSoon() {
+    clearTimeout(refetchTimer);
+    refetchTimer = setTimeout(() => void fetchModels(), REFETCH_DELAY_MS);
+  }
+}
+
+/** Shows the inbox's count on whichever of the badges exists. */
+export function followInboxCount(): void {
+  document.addEventListener("inbox:count", (event) => {
+    const count = Number((event as CustomEvent<{ count?: number } | null>).detail?.count ?? 0);
+    for (const badge of [byId("inbox-nav-badge"), byId("sb-agent-inbox-badge")]) {
+      if (!badge) continue;
+      badge.textContent = String(count);
+      badge.hidden = count <= 0;
+    }
+  });
+}
+
+function passOn(name: "sse:model" | "sse:workflow" | "sse:agent", event: ServerEvent): void {
+  document.dispatchEvent(new CustomEvent(name, { detail: event }));
+}

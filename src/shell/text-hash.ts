@@ -1,1 +1,0 @@
-export { fnv1aHex as hashTextFnv1a } from "../../common/text-hash.ts";
