@@ -70,7 +70,7 @@ export function createMainWindow(options: MainWindowOptions) {
     question.abort(); // the last one may lie behind the window, where nobody finds it
     question = new AbortController();
     const { signal } = question;
-    const mustStay = await isToStayForImport(signal).catch(() => false); // what can't be asked locks nobody in
+    const mustStay = await isToStayForWork(signal).catch(() => false); // what can't be asked locks nobody in
     if (!mustStay && !signal.aborted) await quit();
   }
 
@@ -80,14 +80,14 @@ export function createMainWindow(options: MainWindowOptions) {
     platform.app.quit();
   }
 
-  async function isToStayForImport(signal: AbortSignal): Promise<boolean> {
+  async function isToStayForWork(signal: AbortSignal): Promise<boolean> {
     // The server knows nothing yet of files that the page is still sending.
     if (!(await isImporting()) && !(await window?.hasWorkInHand())) return false;
     const pressed = await platform.dialogs.message(window, {
       type: "warning",
-      title: mt("quitImportTitle"),
-      message: mt("quitImportMessage"),
-      buttons: [mt("quitImportQuit"), mt("quitImportStay")],
+      title: mt("quitUnfinishedTitle"),
+      message: mt("quitUnfinishedMessage"),
+      buttons: [mt("quitUnfinishedQuit"), mt("quitUnfinishedStay")],
       defaultId: 1,
       cancelId: 1,
       signal,

@@ -106,13 +106,13 @@ const MAIN_STRINGS: Record<string, Record<Language, string>> = {
     en: "Plivora was minimized to the tray and is still running in the background. Change this in Settings → About → Close button.",
     zh: "Plivora 已最小化到托盘，仍在后台运行。可在“设置 → 关于 → 关闭按钮”中更改。",
   },
-  quitImportTitle: { en: "An import is still running", zh: "导入仍在进行" },
-  quitImportMessage: {
-    en: "If you quit now, the import stops. What has already been imported stays in the library.",
-    zh: "现在退出会中断导入。已导入的内容会保留在模型库中。",
+  quitUnfinishedTitle: { en: "Something isn't finished yet", zh: "还有未完成的工作" },
+  quitUnfinishedMessage: {
+    en: "If you quit now, a running import stops, and product changes that you haven't saved are lost. What has already been imported stays in the library.",
+    zh: "现在退出会中断正在进行的导入，尚未保存的商品修改也会丢失。已导入的内容会保留在模型库中。",
   },
-  quitImportQuit: { en: "Quit", zh: "退出" },
-  quitImportStay: { en: "Keep importing", zh: "继续导入" },
+  quitUnfinishedQuit: { en: "Quit", zh: "退出" },
+  quitUnfinishedStay: { en: "Don't quit", zh: "不退出" },
 
   ctxOpenInSlicer: { en: "Open in Slicer", zh: "在切片软件中打开" },
   ctxShowInExplorer: {

@@ -54,6 +54,7 @@ for (const { form, name, victim } of [
     await messages.getByText(/^Dry-run: 1 step, .*Nothing was changed/).waitFor();
     await messages.getByRole("button", { name: "Cancel" }).click();
     await messages.getByText("Operation cancelled.").waitFor();
+    expect(await input.evaluate((field) => field === document.activeElement)).toBe(true);
     expect(await idOf(victim)).toBe(args.id);
 
     await say("Take it away");

@@ -97,6 +97,19 @@ test("of 10,000 variants one is removed, and the window that hasn't seen that ca
   expect(problems).toEqual([]);
 });
 
+test("a product that is only looked at follows what another window saves", async () => {
+  await createProduct("Bowl");
+  const { page } = await openProduct("Bowl", "Product data");
+  const { page: other } = await openProduct("Bowl", "Product data");
+  await field(page, "Brand").fill("Moonworks");
+  await save(page, "fields");
+  await expect.poll(() => field(other, "Brand").inputValue()).toBe("Moonworks");
+  await field(other, "Currency").fill("EUR");
+  await save(other, "fields");
+  await toast(other, "Product fields saved");
+  await expect.poll(() => field(page, "Currency").inputValue()).toBe("EUR");
+});
+
 test("what is typed while something is saved or added stays, and waits to be saved", async () => {
   const id = await createProduct("Vase");
   const { page, problems } = await openProduct("Vase", "Product data");

@@ -9,7 +9,9 @@ export let detailApp: DetailApp = standBy;
 /** The record that the panel shows, which the library may not have loaded. */
 let heldDetailAsset: Asset | null = null;
 let preferredSlicerFile: string | null = null;
-const sections: ((asset: Asset) => void)[] = [];
+type Draw = (asset: Asset) => void;
+const sections: Draw[] = [];
+const guests: Draw[] = [];
 
 export function connectDetail(app: DetailApp): void {
   detailApp = app;
@@ -47,8 +49,17 @@ export function getPreferredSlicerFile(): string | null {
 }
 
 /** Has a section of the panel drawn anew when the shown asset gets a file. */
-export function onFileAdded(draw: (asset: Asset) => void): void {
+export function onFileAdded(draw: Draw): void {
   sections.push(draw);
+}
+
+/** Has what other rooms show of the asset in the panel follow when it was changed elsewhere. */
+export function onAssetRefreshed(draw: Draw): void {
+  guests.push(draw);
+}
+
+export function refreshGuests(asset: Asset): void {
+  for (const draw of guests) draw(asset);
 }
 
 /**

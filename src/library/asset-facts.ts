@@ -37,7 +37,7 @@ export function assetAttributeBadge({ assetType = "", properties }: Asset): stri
 /** Width, depth and height with the volume; null for what has none. */
 export function dimensionsText(asset: Asset): string | null {
   const size = (asset.properties?.dimensions ?? asset.dimensions) as Partial<Dimensions> | null | undefined;
-  if (!size) return null;
+  if (typeof size !== "object" || !size) return null; // a product's are a text of its own
   const { x, y, z } = size;
   const volume = Number(asset.properties?.volumeCm3 || asset.volumeCm3 || 0);
   const sides = [x, y, z].map((side) => Number(side ?? 0).toFixed(0)).join("×");

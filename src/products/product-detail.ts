@@ -1,4 +1,5 @@
 import { type DetailAdapter, registerDetailAdapter } from "../detail/panel/detail-adapters.ts";
+import { onAssetRefreshed } from "../detail/shown-asset.ts";
 import { standBy } from "../shell/app-context.ts";
 import { currentLanguage, onLanguageChanged, translate } from "../shell/i18n.ts";
 import { isShown } from "../shell/overlays/visibility.ts";
@@ -12,6 +13,7 @@ let card: ReturnType<typeof createProductCard> | null = null;
 export function initProductDetail(given: CardApp): void {
   app = given;
   registerDetailAdapter(productDetailAdapter);
+  onAssetRefreshed((asset) => card?.productId === asset.id && card.refresh(asset));
   onLanguageChanged(() => card && isShown(card.root) && app.openDetail(card.productId));
 }
 

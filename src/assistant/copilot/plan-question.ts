@@ -1,5 +1,5 @@
 import { apiClient } from "../../shell/api.ts";
-import { el } from "../../shell/element.ts";
+import { byId, el } from "../../shell/element.ts";
 import { translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { disableDuring } from "../../shell/overlays/page-dialog.ts";
@@ -66,8 +66,12 @@ export function showConfirmPlan(question: PlanQuestion, fetchModels: () => Promi
       card.scrollIntoView({ block: "end" }); // the buttons below have made room for the result
     });
   });
-  confirm.addEventListener("click", () => {
+  const endQuestion = () => {
     card.remove();
+    byId("copilot-input")?.focus(); // it would be lost with the button
+  };
+  confirm.addEventListener("click", () => {
+    endQuestion();
     void exchange({
       ask: (signal) => apiClient.post<Outcome>(`${runPath(runId)}/approve`, { stepIds: approvalStepIds }, { signal }),
       use: (outcome) => showOutcome(outcome, runId, fetchModels),
@@ -75,7 +79,7 @@ export function showConfirmPlan(question: PlanQuestion, fetchModels: () => Promi
     });
   });
   cancel.addEventListener("click", () => {
-    card.remove();
+    endQuestion();
     appendCopilotMessage("system", translate("copilot.operationCancelled"));
   });
 }

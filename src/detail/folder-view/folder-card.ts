@@ -22,7 +22,7 @@ function createPicture({ type, url, extension }: FolderItem): HTMLElement {
     return el("div", { className: "model-placeholder" }, extension.toUpperCase() || "3D", hint);
   }
   // As an element of its own, the picture would be dragged in the place of the card.
-  const picture = el("img", { src: url, loading: "lazy", draggable: false });
+  const picture = el("img", { alt: "", src: url, loading: "lazy", draggable: false });
   picture.addEventListener("error", () => (picture.hidden = true));
   return picture;
 }

@@ -47,6 +47,7 @@ async function renderMiniPreview(card: HTMLElement, { url, extension }: FolderIt
   const picture = await renderThumbnail(url, extension, Math.round(SIZE_PX * devicePixelRatio), signal, look);
   if (signal.aborted) return;
   const placeholder = card.querySelector(".model-placeholder");
-  if (picture) placeholder?.replaceWith(el("img", { className: "model-picture", src: picture, draggable: false }));
+  if (picture)
+    placeholder?.replaceWith(el("img", { className: "model-picture", alt: "", src: picture, draggable: false }));
   else placeholder?.replaceChildren(el("span", { className: "hint" }, translate("folderView.loadFailed")));
 }

@@ -110,12 +110,38 @@ test("what the server finds out about the open asset is shown, and what is being
 
 test("what was changed elsewhere is shown at once, so that nothing is built on what was there before", () => {
   openDetail("a");
-  models = [{ ...models[0]!, name: "New", tags: ["New"], rating: 4, notes: "written in the other window" }];
+  const news = { name: "New", tags: ["New"], rating: 4, notes: "written in the other window" };
+  models = [{ ...models[0]!, ...news, files: [local("a_v2.stl")] }];
   libraryStore.emit("models:changed");
   expect(field("detail-name").textContent).toBe("New");
   expect(field("tag-editor").textContent).toBe("New");
   expect(document.querySelectorAll("#rating-stars .on")).toHaveLength(4);
   expect(field("model-notes").value).toBe("written in the other window");
+  expect(field("model-file-strip").textContent).toContain("a_v2.stl");
+});
+
+test("an open asset that a change elsewhere has taken out of the list shows that change, too", async () => {
+  const asset = { ...models[0]!, id: "changed", version: 1 };
+  const read = async (notes: string, version: number) => {
+    const news = { ...asset, notes, version };
+    const isRead = new Promise<void>((resolve) => {
+      answers["POST /api/models/export-resolve"] = async () => ({ models: [news] });
+      answers["GET /api/models/changed"] = async () => {
+        resolve();
+        return news;
+      };
+    });
+    libraryStore.emit("models:changed");
+    await isRead;
+  };
+  models = [asset];
+  openDetail("changed");
+  models = [];
+  await read("written for many", 2);
+  await vi.waitFor(() => expect(field("model-notes").value).toBe("written for many"));
+  await read("read before that", 1);
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  expect(field("model-notes").value).toBe("written for many");
 });
 
 test("an asset can be put into projects, and one that was put into a smart view is in none", () => {

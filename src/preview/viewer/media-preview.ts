@@ -45,7 +45,7 @@ async function showDrawing(url: string): Promise<void> {
   try {
     // Archives hand it out without its type, which browsers ask for.
     const drawing = new Blob([await fetchBytes(url, signal)], { type: "image/svg+xml" });
-    const picture = el("img", { className: "drawing", src: URL.createObjectURL(drawing) });
+    const picture = el("img", { className: "drawing", alt: "", src: URL.createObjectURL(drawing) });
     await picture.decode().finally(() => URL.revokeObjectURL(picture.src));
     if (!signal.aborted) showMediaElement(el("div", {}, picture), translate("viewer.imagePreviewSuffix", "SVG"));
   } catch {

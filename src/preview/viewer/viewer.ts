@@ -48,7 +48,7 @@ export function initViewer(app: Parameters<typeof connectViewer>[0], onModelShow
   select?.addEventListener("change", () => selectPart(Number(select.value)));
   // The first model then opens nearly as fast as the next ones.
   window.requestIdleCallback?.(() => {
-    void importScene();
+    importScene().catch(() => {}); // whoever opens a model tries once more, and says what is wrong
     prepareToRead();
   });
 }

@@ -88,6 +88,7 @@ export function createProductCard(productId: string, app: CardApp) {
     productId,
     language: currentLanguage(),
     show,
+    refresh,
     openTabs: tabs.open,
     hasUnsaved: saving.hasUnsaved,
     isSaving: saving.isSaving,
@@ -98,6 +99,11 @@ export function createProductCard(productId: string, app: CardApp) {
   /** Shows the product as it is stored, unless that would take away what is being edited. */
   function show(asset: Asset): void {
     if (!saving.hasUnsaved() && asset.version !== product?.asset.version) takeOver(asset);
+  }
+
+  /** Shows what was changed elsewhere. The library may still have an older record than the card. */
+  function refresh(asset: Asset): void {
+    if (!saving.isSaving() && (asset.version ?? 0) > (product.asset.version ?? 0)) show(asset);
   }
 
   /** Parts that are being edited keep what was typed. */

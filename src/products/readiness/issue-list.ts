@@ -71,7 +71,7 @@ function createIssueRow(issue: ReadinessIssue, onFix: (issue: ReadinessIssue) =>
   const { label, message } = issueTexts(issue);
   const row = el(
     "button",
-    { type: "button", className: "issue", title: issue.message },
+    { type: "button", className: "issue", title: message },
     el("b", { className: "cut" }, label),
     el("span", { className: "cut hint" }, message),
     el("span", { className: "fix" }, translate("productPreview.readiness.fix")),

@@ -1,0 +1,18 @@
+import { expect, test, vi } from "vitest";
+import { watchForEndedSession } from "./ended-session.ts";
+import { eventStream, StandInEventSource } from "./event-stream-stand-in.ts";
+
+test("a browser that Plivora doesn't know any more says so, but not one that only waits for it", async () => {
+  vi.stubGlobal("EventSource", StandInEventSource);
+  const answers = [() => Promise.reject(new TypeError("refused")), () => new Response("{}", { status: 401 })];
+  const ask = vi.fn(async () => answers.shift()!());
+  vi.stubGlobal("fetch", ask);
+  const notice = () => document.getElementById("app-toast")?.textContent;
+  watchForEndedSession();
+  eventStream.drop();
+  await vi.waitFor(() => expect(ask).toHaveBeenCalledTimes(1));
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(notice()).toBeUndefined();
+  eventStream.drop();
+  await vi.waitFor(() => expect(notice()).toContain("Open in Browser"));
+});
