@@ -17,13 +17,15 @@ test("the thread writes what the server would, and hands back what it can't", as
   const sidecar = (id: string) => join(DIRS.metadata, `${id}.json`);
   for (const id of ["a", "b", "stuck"]) addAsset(db, { id, tags: ["kit"], files: [{ name: "a.stl" }] });
   mkdirSync(sidecar("stuck"));
-  putFile(sidecar("gone"), "{}");
+  addAsset(db, { id: "going" });
+  db.exec("UPDATE models SET deleted = 2 WHERE id = 'going'");
+  for (const id of ["gone", "going"]) putFile(sidecar(id), "{}");
 
   const handedBack: string[] = [];
   const writeSidecars = createSidecarThread({ db, DIRS, writeMetadata: ({ id }) => void handedBack.push(id) });
-  await writeSidecars(["a", "gone", "stuck", "b"]);
+  await writeSidecars(["a", "gone", "going", "stuck", "b"]);
   expect(handedBack).toEqual(["stuck"]);
-  expect(existsSync(sidecar("gone"))).toBe(false);
+  for (const id of ["gone", "going"]) expect(existsSync(sidecar(id))).toBe(false);
   for (const id of ["a", "b"]) {
     const written = readFileSync(sidecar(id), "utf8");
     createSidecarWriter(db, DIRS)({ id });

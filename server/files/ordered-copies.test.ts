@@ -26,9 +26,9 @@ test("a file that can't be copied ends its own list only", async () => {
     { sizesBytes: [4] },
   ]);
   expect(list()).toEqual(["a", "bb", "dddd"]);
-  expect(await measureFiles(["bb", "missing"].map((name) => toCopy(name).sourcePath))).toEqual([
-    { sizeBytes: 2, fingerprint: fingerprintLocalBuffer("bb") },
-    { sizeBytes: 0, fingerprint: null },
+  expect(await measureFiles(["bb", "missing"].map((name) => toCopy(name).sourcePath))).toMatchObject([
+    { state: { size: 2 }, fingerprint: fingerprintLocalBuffer("bb") },
+    { state: null, fingerprint: null },
   ]);
 });
 

@@ -1,7 +1,7 @@
-import { statSync } from "node:fs";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { copyBytes } from "./file-copy.ts";
 import type { FileCopyJobs } from "./file-copy-worker.ts";
+import { type FileState, readFileState } from "./file-state.ts";
 import { hashFileSHA256 } from "./local-file-identity.ts";
 import { createJobRunner } from "./worker-jobs.ts";
 
@@ -18,9 +18,10 @@ export interface CopiedFiles {
 }
 
 export interface MeasuredFile {
-  sizeBytes: number;
   /** As `fingerprintLocalFile` answers it. */
   fingerprint: string | null;
+  /** From before it was read. */
+  state: FileState | null;
 }
 
 /** What became of one copy. */
@@ -110,9 +111,8 @@ export function measureFiles(paths: readonly string[]): MeasuredFile[] {
   const end = performance.now() + MAX_TIME_AT_ONCE_MS;
   const measured: MeasuredFile[] = [];
   for (const path of paths) {
-    const fingerprint = hashFileSHA256(path);
-    const sizeBytes = (fingerprint && statSync(path, { throwIfNoEntry: false })?.size) || 0;
-    measured.push({ fingerprint, sizeBytes });
+    const state = readFileState(path);
+    measured.push({ state, fingerprint: hashFileSHA256(path) });
     if (performance.now() > end) break;
   }
   return measured;

@@ -45,6 +45,11 @@ export function purgeAssets(library: PurgeLibrary, ids: readonly string[]): Map<
   return failures;
 }
 
+/** Whether the asset has lost its sidecar, or is about to, while its row is still there. */
+export function isBeingPurged(db: Database, id: string): boolean {
+  return db.prepare("SELECT deleted FROM models WHERE id = ?").pluck().get(id) === BEING_PURGED;
+}
+
 /** Brings to an end what the end of the process has cut off. */
 export function finishPurges(library: PurgeLibrary): void {
   const ids = library.db.prepare<[number], string>("SELECT id FROM models WHERE deleted = ?").pluck().all(BEING_PURGED);

@@ -79,8 +79,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     const collectionId = collection.id;
     const inspectInTurn = oneAtATime();
     const thread = createFileThread(passCheckPoint);
-    const { waitWhilePaused } = run;
-    const steps = { library, request, catalog, waitWhilePaused, ...thread };
+    const steps = { library, request, catalog, ...thread };
     const context = { library, request, collectionId, passCheckPoint, inspectInTurn, ...thread };
     const writeSidecars = createSidecarThread(services);
     const sidecars: Promise<void>[] = [];
@@ -93,7 +92,9 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
       sidecars.push(writeSidecars(settled.flatMap(({ asset }) => asset?.id ?? [])));
     });
     let groupSize = 1; // the user soon sees the first asset
-    while (left.length > 0 && !isCancelled()) {
+    while (left.length > 0) {
+      await run.waitWhilePaused();
+      if (isCancelled()) break;
       const group = await decideGroup(steps, left.slice(0, groupSize));
       left.splice(0, group.length);
       await importGroup(context, group, batch);
@@ -132,7 +133,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     job.progress = folderImportProgress(results.length, units.length);
     job.done = job.progress.done;
     attempt(() => run.report(result, results.length));
-    events.reportProgress(unit.name, job.progress);
+    attempt(() => events.reportProgress(unit.name, job.progress));
   }
 
   function finish(): void {
@@ -168,12 +169,15 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 }
 
-/** Brings in units side by side. When the import is cancelled, those behind the first that isn't ready stay out. */
+/**
+ * Copies new units side by side; the others wait for their turn, to be told of as they are then. When the import is
+ * cancelled, those behind the first that isn't ready stay out.
+ */
 async function importGroup(context: UnitImportContext, group: readonly DecidedUnit[], batch: UnitBatch): Promise<void> {
-  const underway = group.map((unit) => prepareUnit(context, unit));
+  const copying = group.map((unit) => (unit.planned ? prepareUnit(context, unit) : null));
   let isCancelled = false;
-  for (const preparing of underway) {
-    const unit = await preparing;
+  for (const [position, decided] of group.entries()) {
+    const unit = await (copying[position] ?? prepareUnit(context, decided));
     isCancelled ||= unit === null;
     if (isCancelled) unit?.asset?.close();
     else batch.add(unit!);

@@ -8,7 +8,9 @@ import { leadingType } from "../../assets/types/leading-type.ts";
 import type { StagedAsset } from "../../assets/unfinished-assets.ts";
 import { openNotedWriter } from "../../assets/unfinished-notes.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
-import type { CatalogRecord } from "../../files/import-dedup-policy.ts";
+import { hasFileChanged } from "../../files/file-state.ts";
+import type { CatalogRow } from "../../files/import-dedup-policy.ts";
+import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { failureReason } from "../private-text.ts";
 import type { FolderUnitResult } from "./folder-import-adapter.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
@@ -41,13 +43,15 @@ export interface PreparedUnit extends DecidedUnit {
   result: FolderUnitResult;
   /** Missing where the unit makes none, or has failed to. */
   asset?: UnitAsset;
+  /** Whether its first file isn't any more what it was when it was decided about. */
+  hasChanged?: boolean;
 }
 
 /** A new asset that isn't in the library yet. */
 export interface UnitAsset extends StagedAsset {
   id: string;
-  /** Where it is found, once it is in the library. */
-  stored: Pick<CatalogRecord, "files" | "folder" | "storageMode">;
+  /** By which the next units find it, once it is in the library. */
+  stored: CatalogRow;
   /** Tells everybody but the sidecar, once it is in the library: nothing that fails there may make its import fail. */
   announce(): void;
 }
@@ -56,20 +60,27 @@ const MAX_FOLDER_NAME_LENGTH = 30;
 
 /** Copies the files of a unit that becomes an asset. A failure leaves nothing of the unit behind. */
 export async function prepareFolderUnit(context: UnitImportContext, decidedUnit: DecidedUnit): Promise<PreparedUnit> {
-  const { unit, decided, planned } = decidedUnit;
+  const { unit, decided, state, planned } = decidedUnit;
   const { library, request, passCheckPoint } = context;
   await passCheckPoint();
-  if (!planned) return { ...decidedUnit, result: describeKeptOut(unit, decided) };
+  const firstFile = unit.filePaths[0]!;
+  if (!planned) {
+    const hasChanged = await hasFileChanged(firstFile, state);
+    return { ...decidedUnit, result: describeKeptOut(unit, decided), hasChanged };
+  }
   const { id } = planned;
   const { writer, close } = openNotedWriter(library, { assetId: id, operationId: id });
   try {
     const files = await (request.storageMode === "index" ? indexUnitFiles(unit, passCheckPoint) : copyFiles());
+    const hasChanged = await hasFileChanged(firstFile, state);
+    const fingerprint = hasChanged ? await fingerprintLocalFile(files.firstPath) : decided.fingerprint;
     await passCheckPoint();
     const { itemId, name, fileCount } = unit;
     return {
       ...decidedUnit,
       result: { itemId, status: "imported", id, name, files: fileCount },
-      asset: { writer, close, ...describeAsset(context, id, unit, decided, files) },
+      asset: { writer, close, ...describeAsset(context, id, unit, { ...decided, fingerprint }, files) },
+      hasChanged,
     };
   } catch (error) {
     close();
@@ -81,14 +92,10 @@ export async function prepareFolderUnit(context: UnitImportContext, decidedUnit:
   }
 }
 
-export function failedUnit({ unit, decided, planned }: DecidedUnit, error: Error): PreparedUnit {
-  const { itemId, name } = unit;
-  return {
-    unit,
-    decided,
-    planned,
-    result: { itemId, status: "failed", failed: true, name, error: failureReason(error) },
-  };
+export function failedUnit(decidedUnit: DecidedUnit, error: Error): PreparedUnit {
+  const { itemId, name } = decidedUnit.unit;
+  const result = { itemId, status: "failed", failed: true, name, error: failureReason(error) } as const;
+  return { ...decidedUnit, result, asset: undefined };
 }
 
 function describeAsset(
@@ -100,7 +107,7 @@ function describeAsset(
 ): Omit<UnitAsset, "writer" | "close"> {
   const { db, DIRS, emitEvent } = library;
   const assetType = leadingType(entries.map(({ type }) => type));
-  const stored = { files: JSON.stringify(entries), folder, storageMode };
+  const stored = { id, name, fileHash, sourceHash, files: JSON.stringify(entries), folder, storageMode };
   return { id, stored, addRows, announce };
 
   function addRows(): void {

@@ -61,6 +61,7 @@ export async function copyUnitFiles(place: AssetPlace, unit: FolderUnit, steps: 
   return {
     folder: place.folder,
     entries: isArchive ? archiveEntries(main.entry, members) : files,
+    firstPath: copies[0]!.path,
     mainPath,
     isTooLargeToPreview: isTooLargeToPreview(main.entry, members),
     cover,

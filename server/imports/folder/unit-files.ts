@@ -11,6 +11,8 @@ export interface UnitFiles extends ThreeMfDescription {
   /** As the asset's row names it. */
   folder: string;
   entries: UnitFileEntry[];
+  /** Where the unit's first file lies until the asset is stored. */
+  firstPath: string;
   /** The file that the asset's preview and analysis are made of. */
   mainPath: string;
   isTooLargeToPreview: boolean;

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { FileState } from "../../files/file-state.ts";
 import type { CatalogRecord, ImportCatalog } from "../../files/import-dedup-policy.ts";
 import type { FileThread } from "../../files/ordered-copies.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
@@ -9,8 +10,12 @@ import { decideFolderUnit, type FolderUnitDecision } from "./unit-decision.ts";
 export interface DecidedUnit {
   unit: FolderUnit;
   decided: FolderUnitDecision;
+  /** That of its first file when it was decided about. */
+  state: FileState | null;
   /** The asset that the unit is to become, as the next units find it. */
   planned?: CatalogRecord;
+  /** The assets of earlier units that it looks like, as far as they weren't in the library yet. */
+  plannedTwins: readonly string[];
 }
 
 export interface DecisionSteps {
@@ -18,8 +23,6 @@ export interface DecisionSteps {
   request: FolderImportRequest;
   /** What the units are compared with: all assets of the library, and those that the units before make. */
   catalog: ImportCatalog;
-  /** Comes before each unit. */
-  waitWhilePaused: () => Promise<void>;
   measureFiles: FileThread["measureFiles"];
 }
 
@@ -32,18 +35,21 @@ const MAX_TIME_MS = 100;
 
 /** Decides about the next units, at least about the first, which can then be brought in side by side. */
 export async function decideGroup(steps: DecisionSteps, units: readonly FolderUnit[]): Promise<DecidedUnit[]> {
-  const { library, request, catalog, waitWhilePaused } = steps;
+  const { library, request, catalog } = steps;
   const startedAt = performance.now();
   const firstFiles = await steps.measureFiles(units.map(({ filePaths }) => filePaths[0]!));
   const group: DecidedUnit[] = [];
+  const plannedIds = new Set<string>();
   let [bytes, files] = [0, 0];
-  for (const [position, { fingerprint, sizeBytes }] of firstFiles.entries()) {
+  for (const [position, { fingerprint, state }] of firstFiles.entries()) {
     const unit = units[position]!;
-    await waitWhilePaused();
     const decided = await decideFolderUnit({ dirs: library.DIRS, catalog }, request, unit, fingerprint);
     const isNew = decided.decision === "create";
-    group.push({ unit, decided, planned: isNew ? addPlannedAsset(catalog, randomUUID(), unit, decided) : undefined });
-    bytes += sizeBytes;
+    const plannedTwins = decided.conflicts.map(({ id }) => id).filter((id) => plannedIds.has(id));
+    const planned = isNew ? addPlannedAsset(catalog, randomUUID(), unit, decided) : undefined;
+    if (planned) plannedIds.add(planned.id);
+    group.push({ unit, decided, state, planned, plannedTwins });
+    bytes += state?.size ?? 0;
     files += unit.fileCount;
     if (bytes > MAX_BYTES || files > MAX_FILES || performance.now() - startedAt > MAX_TIME_MS) break;
   }

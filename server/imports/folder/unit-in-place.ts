@@ -27,6 +27,7 @@ export async function indexUnitFiles(
   return {
     folder,
     entries,
+    firstPath: filePaths[0]!,
     mainPath,
     isTooLargeToPreview: isTooLargeToPreview(main, members),
     cover: null,

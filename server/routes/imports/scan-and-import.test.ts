@@ -140,6 +140,31 @@ test("a file isn't taken for the double of one that never came into the library"
   ]);
 });
 
+test("what is changed between the decision and the copy is neither taken for what it was nor left out", async () => {
+  const { DIRS, folder, importRunStore, put, importFolder, listAssets } = await startImports();
+  put("1.txt", "known");
+  put("2.txt");
+  put("3.txt");
+  put("4 first twin.txt", "twins");
+  put("5 second twin.txt", "twins");
+  put("6 known.txt", "known");
+  put("4 first twin.xlsx", "of the same name");
+  const { waitWhilePaused } = importRunStore;
+  vi.spyOn(importRunStore, "waitWhilePaused").mockImplementation(async (runId) => {
+    const isAboutToCopy = readdirSync(DIRS.downloads).some((name) => /^\.local_.*first_twin.*\.part$/.test(name));
+    if (isAboutToCopy && readFileSync(join(folder, "6 known.txt"), "utf8") === "known") {
+      put("4 first twin.txt", "edited");
+      put("6 known.txt", "edited too");
+    }
+    return waitWhilePaused(runId);
+  });
+  expect(await importFolder()).toMatchObject({ imported: 6, reused: 0, review: 1 });
+  const hashes = new Map(listAssets().map(({ name, fileHash }) => [name, fileHash]));
+  expect(hashes.get("4 first twin")).toBe(fingerprintLocalBuffer("edited"));
+  expect(hashes.get("5 second twin")).toBe(fingerprintLocalBuffer("twins"));
+  expect(hashes.get("6 known")).toBe(fingerprintLocalBuffer("edited too"));
+});
+
 test("units that can't be stored together leave nothing, say so one by one, and come with the next import", async () => {
   const { db, DIRS, put, importFolder, listAssets } = await startImports();
   // A row that points to nothing is only found out when the transaction ends.

@@ -1,0 +1,25 @@
+import { type Stats, statSync } from "node:fs";
+import { stat } from "node:fs/promises";
+import { isDeepStrictEqual } from "node:util";
+
+/** Is different after every change of a file: a tool may set back the time of its content, but not that of the change. */
+export type FileState = Pick<Stats, "size" | "mtimeMs" | "ctimeMs">;
+
+/** Null when there is no such file. */
+export function readFileState(path: string): FileState | null {
+  try {
+    return stateOf(statSync(path));
+  } catch {
+    return null;
+  }
+}
+
+/** Whether a file isn't any more what it was. One that is gone counts as unchanged. */
+export async function hasFileChanged(path: string, state: FileState | null): Promise<boolean> {
+  const now = await stat(path).then(stateOf, () => null);
+  return now !== null && !isDeepStrictEqual(now, state);
+}
+
+function stateOf({ size, mtimeMs, ctimeMs }: Stats): FileState {
+  return { size, mtimeMs, ctimeMs };
+}
