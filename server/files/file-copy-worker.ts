@@ -1,5 +1,5 @@
+import { copyInTurn, measureFiles } from "./copies-in-turn.ts";
 import { copyBytes } from "./file-copy.ts";
-import { copyInTurn, measureFiles } from "./ordered-copies.ts";
 import { answerJobs } from "./worker-jobs.ts";
 
 const JOBS = { copyBytes, copyInTurn, measureFiles };

@@ -1,32 +1,13 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { copyBytes } from "./file-copy.ts";
+import type { CopyOutcome, FileCopy, MeasuredFile } from "./copies-in-turn.ts";
 import type { FileCopyJobs } from "./file-copy-worker.ts";
-import { type FileState, readFileState } from "./file-state.ts";
-import { hashFileSHA256 } from "./local-file-identity.ts";
 import { createJobRunner } from "./worker-jobs.ts";
-
-/** A file that is to be copied as `copyBytes` does. */
-export interface FileCopy {
-  sourcePath: string;
-  destinationPath: string;
-}
 
 /** The sizes of the files that were copied. After a failure there are none behind the file that it is about. */
 export interface CopiedFiles {
   sizesBytes: number[];
   failure?: Error;
 }
-
-export interface MeasuredFile {
-  /** As `fingerprintLocalFile` answers it. */
-  fingerprint: string | null;
-  /** From before it was read. */
-  state: FileState | null;
-}
-
-/** What became of one copy. */
-type CopyOutcome =
-  { sizeBytes: number } | { message: string; details: Pick<NodeJS.ErrnoException, "code" | "syscall"> };
 
 interface Order extends CopiedFiles {
   copies: readonly FileCopy[];
@@ -37,7 +18,6 @@ interface Order extends CopiedFiles {
 const DAY_MS = 86_400_000;
 /** Small files are copied sooner than a message has reached the thread, so it gets many at once. */
 const MAX_COPIES_AT_ONCE = 32;
-const MAX_TIME_AT_ONCE_MS = 20;
 
 export type FileThread = ReturnType<typeof createFileThread>;
 
@@ -89,31 +69,4 @@ export function createFileThread(passCheckPoint: () => Promise<void>) {
     orders.shift();
     setImmediate(resolve, { sizesBytes, failure }); // the thread gets the next copies first
   }
-}
-
-/** Copies files until one fails or time is up, and answers what became of those. */
-export function copyInTurn(copies: readonly FileCopy[]): CopyOutcome[] {
-  const end = performance.now() + MAX_TIME_AT_ONCE_MS;
-  const outcomes: CopyOutcome[] = [];
-  for (const { sourcePath, destinationPath } of copies) {
-    try {
-      outcomes.push({ sizeBytes: copyBytes(sourcePath, destinationPath) });
-    } catch (error) {
-      const { message, code, syscall } = error as NodeJS.ErrnoException;
-      return [...outcomes, { message, details: { code, syscall } }];
-    }
-    if (performance.now() > end) break;
-  }
-  return outcomes;
-}
-
-export function measureFiles(paths: readonly string[]): MeasuredFile[] {
-  const end = performance.now() + MAX_TIME_AT_ONCE_MS;
-  const measured: MeasuredFile[] = [];
-  for (const path of paths) {
-    const state = readFileState(path);
-    measured.push({ state, fingerprint: hashFileSHA256(path) });
-    if (performance.now() > end) break;
-  }
-  return measured;
 }

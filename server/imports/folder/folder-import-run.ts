@@ -25,7 +25,7 @@ import {
   prepareFolderUnit,
   type UnitImportContext,
 } from "./folder-unit-import.ts";
-import { createPlanKeeper } from "./planned-assets.ts";
+import { createPlanKeeper } from "./plan-keeper.ts";
 import type { ReportedRun } from "./reported-run.ts";
 import { createUnitBatch, type UnitBatch } from "./unit-batch.ts";
 import { type DecidedUnit, decideGroup, MAX_GROUP_UNITS } from "./unit-group.ts";

@@ -30,12 +30,15 @@ export function describeEntries(
 ): Partial<ProductMediaItem>[] {
   const described = findDescribedFiles(productId, media, attachments);
   const itemOf = new Map([...described].map(([item, file]) => [file, item]));
+  const hasMainPicture = [...described.keys()].some(({ role }) => role === "main_image");
+  let pictureCount = hasMainPicture ? 1 : 0;
   const items = attachments.map((file, index) => {
     const { assetId, name, localName, role } = file;
+    const place = kindOf(file) === "image" ? pictureCount++ : index; // the first picture may come behind a model
     const source = assetId === productId ? "package" : "linked_asset";
     return {
       id: `${source}_${index + 1}`,
-      role: role ? normalizeMediaRole(role) : guessMediaRole(localName || name, index),
+      role: role ? normalizeMediaRole(role) : guessMediaRole(localName || name, place),
       ...itemOf.get(file),
       kind: kindOf(file),
       path: entryNames[index]!,

@@ -86,6 +86,15 @@ test("a product leaves with the files of all that belongs to it, and what was sa
   });
 });
 
+test("the first picture is the main one, also behind a model", async () => {
+  const { db, DIRS, exportAndRead } = await startExport();
+  const files = ["lamp.stl", "photo.png"].map((name) => ({ name, localName: name, downloaded: true }));
+  db.prepare("UPDATE models SET files = ? WHERE id = 'lamp-0001'").run(JSON.stringify(files));
+  putFile(join(DIRS.downloads, "lamp/lamp.stl"), "model");
+  const { product } = await exportAndRead();
+  expect(product.media).toMatchObject([{ role: "document" }, { role: "main_image" }, { role: "detail_image" }, {}]);
+});
+
 test("the digests of a package are those of its content, also when a file goes away meanwhile", async () => {
   const library = await startExport();
   const pack = await exportProductPack(library, requireProduct(library.db, "lamp-0001"));
