@@ -130,7 +130,6 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
     for (const folder of [ctx.DATA_DIR, ...Object.values(ctx.DIRS)]) removeTemporaryFiles(folder);
     endInterruptedImports(ctx);
     removeUnfinishedAssets(ctx);
-    finishPurges(ctx);
     ctx.workflowEngine.cancelInterruptedRuns();
     finishPluginChanges(userPluginRoot(ctx.DATA_DIR));
     removeStagedPackages(ctx.DATA_DIR);
@@ -179,6 +178,7 @@ async function openServer(options: ServerOptions) {
     openInBrowser(`http://localhost:${ctx.PORT}`);
   }
   const stopJobs = startBackgroundJobs(ctx);
+  await finishPurges(ctx).catch(({ message }) => console.warn("[trash] Purges aren't finished:", message));
 
   let stopped: Promise<void> | undefined;
   return {

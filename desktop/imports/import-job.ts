@@ -21,7 +21,7 @@ export async function waitForImportJob(
   for (;;) {
     let lastError: Error | null = null;
     try {
-      const job = await localApiJson<FolderImportJob>("GET", importJobPath(jobId));
+      const job = await localApiJson<FolderImportJob>("GET", `${importJobPath(jobId)}?withoutPlan=1`);
       if (isTerminalTaskStatus(job.status)) return { terminal: true, job };
     } catch (error) {
       lastError = error as Error;

@@ -24,7 +24,8 @@ export interface AssetServices {
 }
 
 export function createAssetServices({ db, DIRS }: { db: Database; DIRS: { metadata: string } }): AssetServices {
-  const findAsset = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?");
+  // An asset that is being purged gets no file any more.
+  const findAsset = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ? AND deleted IN (0, 1)");
   const dropTags = db.prepare("DELETE FROM model_tags WHERE modelId = ?");
   const addTag = db.prepare("INSERT OR IGNORE INTO model_tags (modelId, tag) VALUES (?, ?)");
   return {

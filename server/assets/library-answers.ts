@@ -1,4 +1,7 @@
 import type { Database } from "better-sqlite3";
+import { findIndexGaps } from "../db/rebuild-index.ts";
+import { isTextIndexSound } from "../db/text-index-check.ts";
+import type { OwnedTarget } from "../files/owned-path-operations.ts";
 import { listLackingTags } from "./classification/keyword-tags.ts";
 import { findSeries } from "./classification/series.ts";
 import { findSourceDuplicates } from "./classification/source-duplicates.ts";
@@ -8,7 +11,10 @@ import { describeLibrary } from "./list/library-summary.ts";
 import { createModelList, findModels } from "./list/model-list.ts";
 import { type DuplicateKind, findDuplicateNames, listSharedNames } from "./maintenance/duplicate-names.ts";
 import { listUnfinishedDownloads } from "./maintenance/unfinished-downloads.ts";
-import { listTrash } from "./trash/trash.ts";
+import type { LibraryFolders } from "./places/asset-places.ts";
+import { findPlaceUsers } from "./places/place-users.ts";
+import { listPurgedPlaces, listStrayOwners } from "./trash/purged-places.ts";
+import { listTrash } from "./trash/trash-list.ts";
 
 export type LibraryAnswers = ReturnType<typeof createLibraryAnswers>;
 
@@ -26,12 +32,17 @@ export function createLibraryAnswers(db: Database) {
     describeLibrary: () => describeLibrary(db),
     readFileStats: () => readFileStats(db),
     listTrash: () => listTrash(db),
+    findPlaceUsers: (DIRS: LibraryFolders, places: readonly OwnedTarget[]) => findPlaceUsers({ db, DIRS }, places),
+    listPurgedPlaces: (DIRS: LibraryFolders, ids: readonly string[]) => listPurgedPlaces({ db, DIRS }, ids),
+    listStrayOwners: () => listStrayOwners(db),
     listSharedNames: () => listSharedNames(db),
     findSourceDuplicates: () => findSourceDuplicates(db),
     findSeries: () => ({ series: findSeries(db) }),
     listLackingTags: () => listLackingTags(db),
     findDuplicateNames: (kind: DuplicateKind) => findDuplicateNames(db, kind),
     listUnfinishedDownloads: () => listUnfinishedDownloads(db),
+    findIndexGaps: () => findIndexGaps(db),
+    isTextIndexSound: () => isTextIndexSound(db),
   };
 }
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createTestFolder } from "../../testing/folders.ts";
+import { createLibraryFolder, createTestFolder } from "../../testing/folders.ts";
 import { libraryOptions } from "../../testing/library.ts";
 import { openLibrary } from "../db/library.ts";
 import { createLibraryAnswers } from "./library-answers.ts";
@@ -29,7 +29,19 @@ test("a library that is too large for the event loop is listed alike, with the c
 
 test("every other question has the same answer in a thread", async () => {
   const db = await openLargeLibrary();
-  const { listModels: _, findModels, findDuplicateNames, ...answers } = createLibraryAnswers(db);
+  const {
+    listModels: _,
+    findModels,
+    findDuplicateNames,
+    findPlaceUsers,
+    listPurgedPlaces,
+    ...answers
+  } = createLibraryAnswers(db);
+  const { dirs } = createLibraryFolder();
+  db.exec("UPDATE models SET folder = 'kit' WHERE id IN ('m7', 'm9')");
+  const places = [{ root: dirs.downloads, name: "kit", recursive: true }];
+  expect(await askLibrary(db, "findPlaceUsers", dirs, places)).toEqual(findPlaceUsers(dirs, places));
+  expect(await askLibrary(db, "listPurgedPlaces", dirs, ["m9"])).toEqual(listPurgedPlaces(dirs, ["m9"]));
   const wanted = [{ q: "castle 7" }, { limit: 3, offset: 2 }] as const;
   expect(await askLibrary(db, "findModels", ...wanted)).toEqual(findModels(...wanted));
   expect(await askLibrary(db, "findDuplicateNames", "duplicate")).toEqual(findDuplicateNames("duplicate"));

@@ -47,7 +47,8 @@ export function createSidecarWriter(db: Database, dirs: { metadata: string }): W
 }
 
 export function captureIndexMetadata(db: Database, { id }: { id: string }): MetadataSidecar {
-  const row = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?").get(id);
+  // The sidecar of an asset that is being purged goes before its row, and mustn't come back.
+  const row = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ? AND deleted IN (0, 1)").get(id);
   if (!row) throw Object.assign(new Error("SIDECAR_MODEL_MISSING"), { code: "SIDECAR_MODEL_MISSING" });
   const files = db.prepare<[string], ModelFileRow>(`
     SELECT ${FILE_COLUMNS.join(", ")}

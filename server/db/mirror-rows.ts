@@ -79,7 +79,12 @@ export function createMirrorWriter(db: Database) {
   const findFiles = db.prepare<[string], Pick<ModelFileRow, "name" | "localName">>(
     "SELECT name, localName FROM model_files WHERE modelId = ?",
   );
-  return { addFile, addMembership, addMissingMirrors };
+  const findTags = db.prepare<[string], string>("SELECT tag FROM model_tags WHERE modelId = ?").pluck();
+  const findLackingMembership = db.prepare(`
+    SELECT 1 FROM collections
+    WHERE id = ? AND id NOT IN (SELECT collectionId FROM model_collections WHERE modelId = ?)
+  `);
+  return { addFile, addMembership, addMissingMirrors, lacksMirrors };
 
   function addFile(row: Record<keyof ModelFileRow, unknown>): number {
     return insertFile.run(row).changes;
@@ -96,6 +101,14 @@ export function createMirrorWriter(db: Database) {
     if (model.files.length === 0) return added;
     for (const row of missingFileRows(model, findFiles.all(model.id))) added += addFile(row);
     return added;
+  }
+
+  /** Whether `addMissingMirrors` would add anything. */
+  function lacksMirrors(model: MirroredLists): boolean {
+    const tags = new Set(findTags.all(model.id));
+    if (!mirroredTags(model.tags).every((tag) => tags.has(tag))) return true;
+    if (model.collectionId && findLackingMembership.get(model.collectionId, model.id)) return true;
+    return model.files.length > 0 && !missingFileRows(model, findFiles.all(model.id)).next().done;
   }
 }
 

@@ -125,9 +125,11 @@ function isWebp(picture: Uint8Array): boolean {
   return picture[0] === 0x52 && picture[1] === 0x49; // "RI" of "RIFF"
 }
 
-/** Undefined for an asset that is gone. */
+/** Undefined for an asset that is gone, or about to go. */
 function findCover(db: Database, modelId: string): string | null | undefined {
-  return prepared<[string], string | null>(db, "SELECT cover FROM models WHERE id = ?").pluck().get(modelId);
+  return prepared<[string], string | null>(db, "SELECT cover FROM models WHERE id = ? AND deleted IN (0, 1)")
+    .pluck()
+    .get(modelId);
 }
 
 function setCover(db: Database, modelId: string, coverFile: string): void {

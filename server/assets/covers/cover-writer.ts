@@ -8,7 +8,7 @@ import { replaceFile } from "../../files/replace-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { storeWithRows } from "../files/new-file.ts";
 import { type LibraryFolders, placesOfPictures } from "../places/asset-places.ts";
-import { findPlaceUsers } from "../places/place-users.ts";
+import { withPlaceUsers } from "../places/current-place-users.ts";
 
 export interface CoverLibrary {
   db: Database;
@@ -29,7 +29,7 @@ const noFolder = () => new Error("The asset has no folder for a cover");
 export function writeFirstCover({ db, DIRS }: CoverLibrary, assetId: string, picture: Uint8Array): string | null {
   const asset = db
     .prepare<[string], Pick<ThinAssetRecord, "id" | "folder" | "cover">>(
-      "SELECT id, folder, cover FROM models WHERE id = ?",
+      "SELECT id, folder, cover FROM models WHERE id = ? AND deleted IN (0, 1)",
     )
     .get(assetId);
   if (!asset || asset.cover) return asset?.cover ?? null;
@@ -41,15 +41,15 @@ export function writeFirstCover({ db, DIRS }: CoverLibrary, assetId: string, pic
 }
 
 /** Makes an uploaded picture the cover of an asset, and answers the cover's name. */
-export function replaceCover(
+export async function replaceCover(
   library: CoverLibrary & ChangeServices,
   asset: AssetWithCover,
   picture: Uint8Array,
   actor?: EventActor,
-): string {
+): Promise<string> {
   const { id, cover: oldCover } = asset;
   const cover = coverNameOf(id);
-  storeCover(library, asset, cover, picture);
+  await storeCover(library, asset, cover, picture);
   recordAssetChange(library, {
     actor,
     id,
@@ -63,19 +63,19 @@ export function replaceCover(
 }
 
 /** Puts a picture into the covers folder and makes it the cover of an asset. Whom that concerns is told by the caller. */
-export function storeCover(
+export async function storeCover(
   library: CoverLibrary,
   { id, folder, cover: oldCover }: AssetWithCover,
   cover: string,
   picture: Uint8Array,
-): void {
+): Promise<void> {
   const { db, DIRS } = library;
   // The page may have shown the old one until now, so it goes last. A name that can't be removed is refused at once.
   const former = oldCover === cover ? [] : placesOfPictures(DIRS, { folder, cover: oldCover });
   for (const place of former) ownedPath(place.root, place.name);
   replaceFile(ownedPath(DIRS.covers, cover), picture);
   db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(cover, id);
-  removeUnused(library, former);
+  await removeUnused(library, former);
 }
 
 function coverNameOf(assetId: string): string {
@@ -90,15 +90,15 @@ function placeFirstCover(DIRS: LibraryFolders, { id, folder }: Pick<ThinAssetRec
   return { path: ownedPath(DIRS.covers, coverNameOf(id)), name: coverNameOf(id) };
 }
 
-function removeUnused(library: CoverLibrary, places: readonly OwnedTarget[]): void {
+async function removeUnused(library: CoverLibrary, places: readonly OwnedTarget[]): Promise<void> {
   if (places.length === 0) return;
-  const usersOf = findPlaceUsers(library, places);
-  for (const place of places) {
-    if (usersOf(place).size > 0) continue;
-    try {
-      rmSync(ownedPath(place.root, place.name), { force: true });
-    } catch {
-      // The new cover stands; what is left of the old one disturbs nobody.
+  await withPlaceUsers(library, places, (isUnused) => {
+    for (const place of places.filter((one) => isUnused(one))) {
+      try {
+        rmSync(ownedPath(place.root, place.name), { force: true });
+      } catch {
+        // The new cover stands; what is left of the old one disturbs nobody.
+      }
     }
-  }
+  });
 }

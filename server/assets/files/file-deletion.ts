@@ -1,4 +1,5 @@
 import { relative } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
@@ -13,36 +14,34 @@ import { followMainFile, type PreviewServices } from "../asset-pipeline.ts";
 import { type AssetServices, refreshFileFields } from "../asset-services.ts";
 import { readMainPath } from "../main-file.ts";
 import { type LibraryFolders, pathOfPlace } from "../places/asset-places.ts";
-import { findPlaceUsers } from "../places/place-users.ts";
+import { withPlaceUsers } from "../places/current-place-users.ts";
 import { noteFile } from "../unfinished-notes.ts";
-import { createEntryMatcher, listFileRows } from "./file-rows.ts";
+import { createEntryMatcher, findFileRow, listFileRows } from "./file-rows.ts";
 
 type Library = ChangeServices & PreviewServices & Pick<AssetServices, "getModelById"> & { DIRS: LibraryFolders };
 
 /** Takes one file out of an asset, and on request off the disk. Another version of the file takes its place. */
-export function deleteFile(
+export async function deleteFile(
   library: Library,
   file: ModelFileRow,
   { deleteDisk }: { deleteDisk: boolean },
   actor?: EventActor,
-): void {
+): Promise<void> {
   const { id, modelId, name, localName } = file;
   const { db } = library;
   const place = deleteDisk ? findPlace(library, file) : null;
-  const deleteRows = db.transaction(() => {
-    const formerMain = readMainPath(library, modelId);
-    replaceEntry(library, file, passOnVersions(db, file));
-    db.prepare("DELETE FROM model_files WHERE id = ?").run(id);
-    refreshFileFields(db, modelId);
-    followMainFile(library, modelId, formerMain);
-    const isUnused = place !== null && findPlaceUsers(library, [place])(place).size === 0;
-    return isUnused ? noteFile(library.DIRS, pathOfPlace(place)) : null;
+  const isDeleted = await withPlaceUsers(library, place ? [place] : [], (isUnused) => {
+    const latest = findFileRow(db, modelId, id);
+    const isAsBefore =
+      latest && isDeepStrictEqual([latest, deleteDisk ? findPlace(library, latest) : null], [file, place]);
+    if (isAsBefore) deleteNow(library, file, place, isUnused);
+    return isAsBefore;
   });
-  // The file goes last: one that nobody lists does less harm than an asset that lists a missing one.
-  const dropNote = deleteRows.immediate();
-  if (place && dropNote) {
-    removeIfPossible(place);
-    dropNote();
+  if (!isDeleted) {
+    // Somebody else has changed the file meanwhile, or deleted it.
+    const latest = findFileRow(db, modelId, id);
+    if (latest) await deleteFile(library, latest, { deleteDisk }, actor);
+    return;
   }
   recordAssetChange(library, {
     actor,
@@ -56,6 +55,30 @@ export function deleteFile(
     },
     event: { type: "model.file_deleted", payload: { modelId, name } },
   });
+}
+
+function deleteNow(
+  library: Library,
+  file: ModelFileRow,
+  place: OwnedTarget | null,
+  isUnused: (place: OwnedTarget) => boolean,
+): void {
+  const { db } = library;
+  const { id, modelId } = file;
+  const deleteRows = db.transaction(() => {
+    const formerMain = readMainPath(library, modelId);
+    replaceEntry(library, file, passOnVersions(db, file));
+    db.prepare("DELETE FROM model_files WHERE id = ?").run(id);
+    refreshFileFields(db, modelId);
+    followMainFile(library, modelId, formerMain);
+    return place && isUnused(place) ? noteFile(library.DIRS, pathOfPlace(place)) : null;
+  });
+  // The file goes last: one that nobody lists does less harm than an asset that lists a missing one.
+  const dropNote = deleteRows.immediate();
+  if (place && dropNote) {
+    removeIfPossible(place);
+    dropNote();
+  }
 }
 
 function findPlace({ DIRS, getModelById }: Library, file: ModelFileRow): OwnedTarget | null {

@@ -14,10 +14,14 @@ export function listFileRows(db: Database, assetId: string, { withOldVersions = 
     .all(assetId, Number(withOldVersions));
 }
 
-/** Undefined also for a row of another asset. */
+/** Undefined also for a row of another asset, and when the asset is being purged. */
 export function findFileRow(db: Database, assetId: string, fileId: string): ModelFileRow | undefined {
   return db
-    .prepare<[string, string], ModelFileRow>("SELECT * FROM model_files WHERE modelId = ? AND id = ?")
+    .prepare<[string, string], ModelFileRow>(`
+      SELECT * FROM model_files
+      WHERE modelId = ? AND id = ?
+        AND EXISTS (SELECT 1 FROM models WHERE models.id = model_files.modelId AND deleted IN (0, 1))
+    `)
     .get(assetId, fileId);
 }
 

@@ -3,6 +3,7 @@ import { entryNameOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { extToType } from "../../../common/asset-types.ts";
 import { parseArr } from "../../db/asset-record.ts";
+import { askLibrary } from "../library-questions.ts";
 import { leadingType } from "../types/leading-type.ts";
 import { type RepairTally, repairAssets } from "./repair-tally.ts";
 
@@ -17,7 +18,7 @@ export async function repairAssetTypes(db: Database): Promise<RepairTally> {
     if (isWrong) writeType.run(type, id);
     return isWrong;
   });
-  rebuildTextIndex(db);
+  await repairTextIndex(db);
   return tally;
 }
 
@@ -25,9 +26,9 @@ function nameOf({ localName, name, archivePath }: AssetFileEntry): string | unde
   return localName || name || entryNameOf(archivePath);
 }
 
-function rebuildTextIndex(db: Database): void {
+async function repairTextIndex(db: Database): Promise<void> {
   try {
-    db.exec("INSERT INTO models_fts (models_fts) VALUES ('rebuild')");
+    if (!(await askLibrary(db, "isTextIndexSound"))) db.exec("INSERT INTO models_fts (models_fts) VALUES ('rebuild')");
   } catch {
     // The index is kept current anyway.
   }

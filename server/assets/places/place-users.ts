@@ -6,30 +6,33 @@ import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { type LibraryFolders, pathOfPlace, readEntries, readPictureNames, usedFiles } from "./asset-places.ts";
 
 /**
- * Finds which assets use the given places, those in the trash included: a file is used by whoever lists it, a folder
- * (what would go recursively) by whoever has it, one above or below it, or a file in it. Goes through the whole library,
- * so ask for all places at once.
+ * Finds which assets use the given places, by their paths, those in the trash included: a file is used by whoever lists
+ * it, a folder (what would go recursively) by whoever has it, one above or below it, or a file in it. Goes through the
+ * whole library unless told among whom to look: `withPlaceUsers` does so beside the event loop.
  */
 export function findPlaceUsers(
   { db, DIRS }: { db: Database; DIRS: LibraryFolders },
   places: readonly OwnedTarget[],
-): (place: OwnedTarget) => ReadonlySet<string> {
-  if (places.length === 0) return () => new Set();
+  among?: readonly string[],
+): Map<string, Set<string>> {
   const users = new Map(places.map((place) => [pathOfPlace(place), new Set<string>()]));
+  if (places.length === 0) return users;
   const shortest = [...users.keys()].reduce((length, path) => Math.min(length, path.length), Number.POSITIVE_INFINITY);
   const foldersBelow = groupByFoldersAbove(places.filter((place) => place.recursive).map(pathOfPlace));
   const words = [...new Set(places.map(({ name }) => firstPart(name)))];
   const firstParts = new Set([...words, ".", ".."]);
 
-  for (const asset of findCandidates(db, DIRS, words)) {
+  for (const asset of findCandidates(db, DIRS, words, among)) {
     // Nearly all assets are told apart by the first part of their names; only the rest is worth an exact look.
     if (!usesOne(DIRS, asset, firstParts)) continue;
     if (asset.folder) noteFolder(resolve(DIRS.downloads, asset.folder), asset.id);
     for (const path of usedFiles(DIRS, asset)) noteUse(path, asset.id);
   }
   // Older versions of a file have a row only.
-  for (const { modelId, localName } of findFileRows(db, firstParts)) noteUse(join(DIRS.downloads, localName), modelId);
-  return (place) => users.get(pathOfPlace(place)) ?? new Set();
+  for (const { modelId, localName } of findFileRows(db, firstParts, among)) {
+    noteUse(join(DIRS.downloads, localName), modelId);
+  }
+  return users;
 
   function noteUse(path: string, id: string): void {
     for (let current = path; current.length >= shortest; current = dirname(current)) {
@@ -64,18 +67,30 @@ function groupByFoldersAbove(folders: readonly string[]): Map<string, string[]> 
 /** The database finds a few words in all assets ten times faster than we do. */
 const MAX_WORDS = 8;
 
-function findCandidates(db: Database, { downloads }: LibraryFolders, words: string[]): Iterable<UsedPlaces> {
+function findCandidates(
+  db: Database,
+  { downloads }: LibraryFolders,
+  words: string[],
+  among?: readonly string[],
+): Iterable<UsedPlaces> {
   // The lists are JSON: in them, some signs look different.
   const isSearchable = words.length <= MAX_WORDS && words.every((word) => JSON.stringify(word) === `"${word}"`);
   return db
     .prepare<object, UsedPlaces>(`
       SELECT id, folder, cover, images, files FROM models
-      WHERE NOT @isSearchable OR folder LIKE '.%' OR instr(@downloads, folder) = 1 OR EXISTS (
-        SELECT 1 FROM json_each(@words)
-        WHERE instr(files, value) OR instr(folder, value) OR instr(cover, value) OR instr(images, value)
+      WHERE ${isAmong("id", among)} AND (
+        NOT @isSearchable OR folder LIKE '.%' OR instr(@downloads, folder) = 1 OR EXISTS (
+          SELECT 1 FROM json_each(@words)
+          WHERE instr(files, value) OR instr(folder, value) OR instr(cover, value) OR instr(images, value)
+        )
       )
     `)
-    .iterate({ isSearchable: Number(isSearchable), downloads, words: JSON.stringify(words) });
+    .iterate({
+      isSearchable: Number(isSearchable),
+      downloads,
+      words: JSON.stringify(words),
+      among: JSON.stringify(among),
+    });
 }
 
 /** Whether one of the names that an asset uses, as it lies below a folder of the library, begins in such a way. */
@@ -99,12 +114,18 @@ function nameOfFolder(downloads: string, folder: string): string {
   return isAround ? "." : "";
 }
 
-function findFileRows(db: Database, firstParts: ReadonlySet<string>) {
+function findFileRows(db: Database, firstParts: ReadonlySet<string>, among?: readonly string[]) {
   return db
-    .prepare<[string], { modelId: string; localName: string }>(String.raw`
+    .prepare<object, { modelId: string; localName: string }>(String.raw`
       SELECT modelId, localName FROM model_files
-      WHERE localName <> ''
-        AND substr(localName, 1, instr(replace(localName, '\', '/') || '/', '/') - 1) IN (SELECT value FROM json_each(?))
+      WHERE ${isAmong("modelId", among)} AND localName <> ''
+        AND substr(localName, 1, instr(replace(localName, '\', '/') || '/', '/') - 1)
+          IN (SELECT value FROM json_each(@firstParts))
     `)
-    .all(JSON.stringify([...firstParts]));
+    .all({ firstParts: JSON.stringify([...firstParts]), among: JSON.stringify(among) });
+}
+
+/** A condition of its own for each case: the database can't use an index for one that serves both. */
+function isAmong(column: "id" | "modelId", among: readonly string[] | undefined): string {
+  return among ? `${column} IN (SELECT value FROM json_each(@among))` : "@among IS NULL";
 }

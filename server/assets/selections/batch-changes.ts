@@ -25,7 +25,7 @@ type Library = ChangeServices & PurgeLibrary & Pick<AssetServices, "syncModelTag
 
 interface BatchAction {
   /** Changes the assets, of which some may lie in the trash, and answers how many it changed. */
-  run: (library: Library, assetIds: readonly string[], request: BatchRequest) => number;
+  run: (library: Library, assetIds: readonly string[], request: BatchRequest) => number | Promise<number>;
   operation: string;
   event: string;
   /** What of the request the event tells. */
@@ -47,11 +47,11 @@ const ACTIONS = new Map<string, BatchAction>(
 const MAX_AUDITED = 200;
 
 /** Does the same with many assets at once and answers how many it changed; null when there is no such action. */
-export function changeBatch(library: Library, request: BatchRequest, actor?: EventActor): number | null {
+export async function changeBatch(library: Library, request: BatchRequest, actor?: EventActor): Promise<number | null> {
   const action = ACTIONS.get(request.action);
   if (!action) return null;
   const assetIds = findAssets(library.db, request.ids);
-  const count = action.run(library, assetIds, request);
+  const count = await action.run(library, assetIds, request);
   const told = Object.fromEntries(action.tells.map((key) => [key, request[key]]));
   recordAssetChange(library, {
     actor,
@@ -84,12 +84,12 @@ function trashAssets({ db }: Library, assetIds: readonly string[]): number {
 }
 
 /** What can't go stays in the trash, and the caller sees by the count that something did. */
-function purgeTrashed(library: Library, assetIds: readonly string[]): number {
+async function purgeTrashed(library: Library, assetIds: readonly string[]): Promise<number> {
   const ids = library.db
     .prepare<[string], string>("SELECT id FROM models WHERE +deleted = 1 AND id IN (SELECT value FROM json_each(?))")
     .pluck()
     .all(JSON.stringify(assetIds));
-  return ids.length - purgeAssets(library, ids).size;
+  return (await purgeAssets(library, ids)).purged.size;
 }
 
 function moveAssets({ db }: Library, assetIds: readonly string[], { collectionId }: BatchRequest): number {

@@ -190,7 +190,8 @@ for (const [moment, journey] of Object.entries(journeys)) {
       await forceReanchorScan(library);
     }
     if (place !== "X") move(place, "X");
-    purgeAssets(library, ["a"]);
+    db.exec("UPDATE models SET deleted = 1");
+    await purgeAssets(library, ["a"]);
     expect(readdirSync(pathOf("X"))).toEqual(["stray.txt"]);
   });
 }

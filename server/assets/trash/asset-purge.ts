@@ -1,48 +1,101 @@
-import { readdirSync } from "node:fs";
 import type { Database } from "better-sqlite3";
-import type { ModelRow } from "../../db/asset-record.ts";
-import { type OwnedTarget, removeOwnedPaths } from "../../files/owned-path-operations.ts";
+import { oneAtATime } from "../../../common/one-at-a-time.ts";
+import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
+import { createTurnTaking } from "../../db/turn-taking.ts";
+import type { RemovalJobs } from "../../files/removal-worker.ts";
+import { createJobRunner } from "../../files/worker-jobs.ts";
 import type { AssetServices } from "../asset-services.ts";
-import { groupBy } from "../group-by.ts";
-import { type LibraryFolders, placeOfFolder, placesOfCopies, placesOfPictures } from "../places/asset-places.ts";
-import { findPlaceUsers } from "../places/place-users.ts";
+import { askLibrary } from "../library-questions.ts";
+import type { LibraryFolders } from "../places/asset-places.ts";
+import { withPlaceUsers } from "../places/current-place-users.ts";
 
 export interface PurgeLibrary extends Pick<AssetServices, "deleteMetadata"> {
   db: Database;
   DIRS: LibraryFolders;
 }
 
+interface PurgeResult {
+  purged: ReadonlySet<string>;
+  /** Why the files of an asset can't be removed, by its id: it stays in the trash. */
+  failures: ReadonlyMap<string, Error>;
+}
+
 const IN_TRASH = 1;
 /** Neither live nor in the trash: an asset that has lost files must not come back. */
 const BEING_PURGED = 2;
+const ASSETS_AT_ONCE = 10;
 
-/**
- * Removes assets of the trash for good, with their files, their sidecars and their rows. Those whose files can't be removed
- * stay in the trash: answered is why, by their ids.
- */
-export function purgeAssets(library: PurgeLibrary, ids: readonly string[]): Map<string, Error> {
+/** Two at once would each leave a file that assets of both have to the other. */
+const inTurn = oneAtATime();
+/** An asset may have thousands of files. */
+const removeFiles = createJobRunner<RemovalJobs>("server/files/removal-worker");
+
+/** Removes assets of the trash for good, with their files, their sidecars and their rows. Others have their turn meanwhile. */
+export function purgeAssets(library: PurgeLibrary, ids: readonly string[]): Promise<PurgeResult> {
+  return inTurn(async () => {
+    const purged = new Set<string>();
+    const failures = new Map<string, Error>();
+    await withRareCheckpoints(library.db, () => purge(library, ids, { purged, failures }));
+    return { purged, failures };
+  });
+}
+
+async function purge(
+  library: PurgeLibrary,
+  wanted: readonly string[],
+  { purged, failures }: { purged: Set<string>; failures: Map<string, Error> },
+): Promise<void> {
   const { db } = library;
-  const assets = listPlaces(library, ids);
-  const usersOf = findPlaceUsers(library, [...assets.values()].flat());
-  const removed = new Set<string>();
-  const failures = new Map<string, Error>();
-  markAs(db, ids, BEING_PURGED);
-  for (const [id, places] of assets) {
-    const isOwn = (place: OwnedTarget) => [...usersOf(place)].every((user) => user === id || removed.has(user));
-    try {
-      removeOwnedPaths(places.filter(isOwn));
-      removed.add(id);
-      removeSidecar(library, id);
-    } catch (error) {
-      failures.set(id, error as Error);
-    }
+  // From here on nobody brings them back or gives them files, so what is found then is all there is.
+  const ids = await inSteps(wanted, (some) => markAs(db, some, BEING_PURGED));
+  try {
+    await removeAssetFiles(library, ids, { purged, failures });
+  } catch (error) {
+    const left = ids.filter((id) => !purged.has(id));
+    markAs(db, left, IN_TRASH);
+    throw error;
   }
+  await inSteps([...purged], createRowClearing(db));
   const writeRows = db.transaction(() => {
-    deleteRows(db, [...removed]);
+    deleteRows(db, [...purged]);
     markAs(db, [...failures.keys()], IN_TRASH);
   });
   writeRows.immediate();
-  return failures;
+}
+
+async function removeAssetFiles(
+  library: PurgeLibrary,
+  ids: readonly string[],
+  { purged, failures }: { purged: Set<string>; failures: Map<string, Error> },
+): Promise<void> {
+  const { downloads, covers, images } = library.DIRS;
+  const assets = await askLibrary(library.db, "listPurgedPlaces", { downloads, covers, images }, ids);
+  const giveWay = createTurnTaking();
+  await withPlaceUsers(library, [...assets.values()].flat(), async (isUnused) => {
+    for (const [id, places] of assets) {
+      await giveWay();
+      const isLeaving = (user: string) => user === id || purged.has(user);
+      const own = places.filter((place) => isUnused(place, isLeaving));
+      try {
+        await removeFiles("removeOwnedPaths", own);
+        purged.add(id);
+        removeSidecar(library, id);
+      } catch (error) {
+        failures.set(id, error as Error);
+      }
+    }
+  });
+}
+
+/** Changes the rows of a few assets at a time: each by itself takes several times as long, and all at once hold up everybody. */
+async function inSteps(ids: readonly string[], change: (ids: readonly string[]) => string[]): Promise<string[]> {
+  const giveWay = createTurnTaking();
+  const changed: string[] = [];
+  for (let start = 0; start < ids.length; start += ASSETS_AT_ONCE) {
+    await giveWay();
+    changed.push(...change(ids.slice(start, start + ASSETS_AT_ONCE)));
+  }
+  return changed;
 }
 
 /** Whether the asset has lost its sidecar, or is about to, while its row is still there. */
@@ -51,58 +104,24 @@ export function isBeingPurged(db: Database, id: string): boolean {
 }
 
 /** Brings to an end what the end of the process has cut off. */
-export function finishPurges(library: PurgeLibrary): void {
+export async function finishPurges(library: PurgeLibrary): Promise<void> {
   const ids = library.db.prepare<[number], string>("SELECT id FROM models WHERE deleted = ?").pluck().all(BEING_PURGED);
   if (ids.length === 0) return;
-  for (const [id, { message }] of purgeAssets(library, ids)) {
+  for (const [id, { message }] of (await purgeAssets(library, ids)).failures) {
     console.warn("[trash] Asset stays in the trash:", id, message);
   }
 }
 
-/** Everything that the library keeps for each of the assets; older ones have files outside of their folder, too. */
-function listPlaces({ db, DIRS }: PurgeLibrary, ids: readonly string[]): Map<string, OwnedTarget[]> {
-  const picturesOf = findPictures(DIRS, new Set(ids));
-  return new Map(
-    readAssets(db, ids).map((asset) => {
-      const folder = placeOfFolder(DIRS, asset);
-      const copies = placesOfCopies(DIRS, asset, listDownloadedRows(db, asset.id));
-      const pictures = placesOfPictures(DIRS, asset);
-      return [asset.id, [...(folder ? [folder] : []), ...pictures, ...copies, ...(picturesOf.get(asset.id) ?? [])]];
-    }),
-  );
-}
-
-/** The pictures that the covers folder holds for assets, also those that no row names: their names begin with the id. */
-function findPictures({ covers }: LibraryFolders, ids: ReadonlySet<string>): Map<string, OwnedTarget[]> {
-  const names = readdirSync(covers).flatMap((name) => {
-    const ends = [...name.matchAll(/[._]/g)].map(({ index }) => name.slice(0, index));
-    return ends.filter((id) => ids.has(id)).map((id) => ({ id, place: { root: covers, name } }));
-  });
-  const byId = groupBy(names, ({ id }) => id);
-  return new Map([...byId].map(([id, found]) => [id, found.map(({ place }) => place)]));
-}
-
-function readAssets(db: Database, ids: readonly string[]): ModelRow[] {
+/** Answers which of the assets could be marked: none that is live or gone. */
+function markAs(db: Database, ids: readonly string[], state: typeof IN_TRASH | typeof BEING_PURGED): string[] {
   return db
-    .prepare<[string], ModelRow>("SELECT * FROM models WHERE id IN (SELECT value FROM json_each(?))")
-    .all(JSON.stringify(ids));
-}
-
-/** Older versions of a file have a row only. */
-function listDownloadedRows(db: Database, modelId: string): string[] {
-  return db
-    .prepare<[string], string>(
-      "SELECT localName FROM model_files WHERE modelId = ? AND downloaded = 1 AND localName <> ''",
-    )
+    .prepare<[number, string], string>(`
+      UPDATE models SET deleted = ?
+      WHERE +deleted <> 0 AND id IN (SELECT value FROM json_each(?))
+      RETURNING id
+    `)
     .pluck()
-    .all(modelId);
-}
-
-function markAs(db: Database, ids: readonly string[], state: typeof IN_TRASH | typeof BEING_PURGED): void {
-  db.prepare("UPDATE models SET deleted = ? WHERE id IN (SELECT value FROM json_each(?))").run(
-    state,
-    JSON.stringify(ids),
-  );
+    .all(state, JSON.stringify(ids));
 }
 
 function removeSidecar({ deleteMetadata }: PurgeLibrary, id: string): void {
@@ -112,6 +131,29 @@ function removeSidecar({ deleteMetadata }: PurgeLibrary, id: string): void {
     // The files are gone, so the asset has to go as well.
     console.warn("[trash] Sidecar stays:", id, (error as Error).message);
   }
+}
+
+/**
+ * Takes an asset that is being purged out of the indexes, and its rows out of the tables around it. Most of the time that
+ * a row takes to delete goes there, and all assets of a purge are deleted at once.
+ */
+function createRowClearing(db: Database): (ids: readonly string[]) => string[] {
+  const indexed = db
+    .prepare<[], string>(`
+      SELECT DISTINCT part.name FROM pragma_index_list('models') AS list, pragma_index_info(list.name) AS part
+      WHERE part.name NOT IN ('id', 'name', 'deleted')
+    `)
+    .pluck()
+    .all();
+  const emptied = [...indexed, "notes", "tags"].map((column) => `${column} = NULL`);
+  const clearAsset = db.prepare(`UPDATE models SET name = '', ${emptied.join(", ")} WHERE id = ?`);
+  const clearOthers = ["model_files", "model_tags"].map((table) =>
+    db.prepare(`DELETE FROM ${table} WHERE modelId = ?`),
+  );
+  return db.transaction((ids: readonly string[]) => {
+    for (const id of ids) for (const statement of [clearAsset, ...clearOthers]) statement.run(id);
+    return [...ids];
+  }).immediate;
 }
 
 /** The file rows, tags and embeddings go with the asset's row; the other tables don't know whom they belong to. */

@@ -3,19 +3,8 @@ import type { EventActor } from "../../../common/asset-events.ts";
 import type { AppLog } from "../../core/logs.ts";
 import { type ModelRow, rowToModel, type ThinAssetRecord } from "../../db/asset-record.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { askLibrary } from "../library-questions.ts";
 import { type PurgeLibrary, purgeAssets } from "./asset-purge.ts";
-
-/** The assets in the trash, the latest first. */
-export function listTrash(db: Database): ThinAssetRecord[] {
-  const rows = db.prepare<[], ModelRow>("SELECT * FROM models WHERE deleted = 1 ORDER BY deletedAt DESC").all();
-  return rows.map(toAsset);
-}
-
-/** Null for an asset that is live or gone. */
-export function findTrashed(db: Database, id: string): ThinAssetRecord | null {
-  const row = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ? AND deleted = 1").get(id);
-  return row ? toAsset(row) : null;
-}
 
 /** Brings an asset back as it was when it was trashed. */
 export function restoreAsset(
@@ -31,7 +20,7 @@ export function restoreAsset(
       RETURNING *
     `)
     .get(id);
-  const after = toAsset(row!);
+  const after = rowToModel(row!, { thin: true });
   const { version } = after;
   recordAssetChange(library, {
     actor,
@@ -50,11 +39,19 @@ export function restoreAsset(
   return after;
 }
 
-/** Removes one asset of the trash for good. Fails when its files can't be removed; then nothing has changed. */
-export function purgeAsset(library: ChangeServices & PurgeLibrary, asset: ThinAssetRecord, actor?: EventActor): void {
+/**
+ * Removes one asset of the trash for good. Fails when its files can't be removed; then nothing has changed. False when
+ * somebody else was quicker to purge it or to bring it back.
+ */
+export async function purgeAsset(
+  library: ChangeServices & PurgeLibrary,
+  asset: ThinAssetRecord,
+  actor?: EventActor,
+): Promise<boolean> {
   const { id } = asset;
-  const failure = purgeAssets(library, [id]).get(id);
-  if (failure) throw failure;
+  const { purged, failures } = await purgeAssets(library, [id]);
+  if (failures.has(id)) throw failures.get(id);
+  if (!purged.has(id)) return false;
   recordAssetChange(library, {
     actor,
     id,
@@ -63,36 +60,40 @@ export function purgeAsset(library: ChangeServices & PurgeLibrary, asset: ThinAs
     pluginAudit: { operation: "PURGE_MODEL" },
     event: { type: "model.purged", payload: { id } },
   });
+  return true;
 }
 
 /** Removes everything in the trash for good. What has files that can't be removed stays there and is counted. */
-export function emptyTrash(library: ChangeServices & PurgeLibrary & { appLog: AppLog }, actor?: EventActor) {
-  const ids = library.db.prepare<[], string>("SELECT id FROM models WHERE deleted = 1").pluck().all();
-  const failures = purgeAssets(library, ids);
+export async function emptyTrash(library: ChangeServices & PurgeLibrary & { appLog: AppLog }, actor?: EventActor) {
+  const { db } = library;
+  const ids = db.prepare<[], string>("SELECT id FROM models WHERE deleted = 1").pluck().all();
+  const { purged, failures } = await purgeAssets(library, ids);
   for (const [id, { message }] of failures) {
     library.appLog("warn", `Trash: folder delete failed for ${id}: ${message}`);
   }
-  removeStrayRows(library.db);
-  const filesFailedToDelete = failures.size;
-  const count = ids.length - filesFailedToDelete;
+  removeStrayRows(db, await askLibrary(db, "listStrayOwners"));
+  const count = purged.size;
   recordAssetChange(library, {
     actor,
     pluginAudit: { operation: "EMPTY_TRASH", metadata: { count } },
     event: { type: "model.trash_emptied", payload: { count } },
   });
-  return { count, filesFailedToDelete };
+  return { count, filesFailedToDelete: failures.size };
 }
 
-const toAsset = (row: ModelRow) => rowToModel(row, { thin: true });
-
 /** Rows of assets that went in another way. */
-function removeStrayRows(db: Database): void {
+function removeStrayRows(db: Database, owners: readonly string[]): void {
+  const strayIds = `(
+    SELECT value FROM json_each(@owners)
+    WHERE NOT EXISTS (SELECT 1 FROM models WHERE id = value)
+  )`;
   db.transaction(() => {
-    db.exec(`
-      DELETE FROM model_tags WHERE modelId NOT IN (SELECT id FROM models);
-      DELETE FROM model_collections WHERE modelId NOT IN (SELECT id FROM models);
-      DELETE FROM asset_edges
-      WHERE source_asset_id NOT IN (SELECT id FROM models) OR target_asset_id NOT IN (SELECT id FROM models);
-    `);
+    for (const statement of [
+      `DELETE FROM model_tags WHERE modelId IN ${strayIds}`,
+      `DELETE FROM model_collections WHERE modelId IN ${strayIds}`,
+      `DELETE FROM asset_edges WHERE source_asset_id IN ${strayIds} OR target_asset_id IN ${strayIds}`,
+    ]) {
+      db.prepare(statement).run({ owners: JSON.stringify(owners) });
+    }
   }).immediate();
 }

@@ -13,11 +13,16 @@ function answering(tool: BuiltinTool): BuiltinTool {
     ...tool,
     run(args, actor) {
       try {
-        return tool.run(args, actor);
+        const answer = tool.run(args, actor);
+        return answer instanceof Promise ? answer.catch(answerRefusal) : answer;
       } catch (error) {
-        if (error instanceof Refusal) return { ok: false, error: error.message };
-        throw error;
+        return answerRefusal(error);
       }
     },
   };
+}
+
+function answerRefusal(error: unknown) {
+  if (error instanceof Refusal) return { ok: false, error: error.message };
+  throw error;
 }

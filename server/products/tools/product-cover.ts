@@ -13,7 +13,7 @@ export type ProductCoverLibrary = CoverLibrary & ChangeServices;
 const PICTURE_EXTENSIONS = [".png", ".jpg", ".jpeg", ".webp", ".gif", ".svg"];
 
 /** Makes one of a product's own pictures its cover. A cover that is there stays, unless it is to be replaced. */
-export function setProductCover(
+export async function setProductCover(
   library: ProductCoverLibrary,
   { assetId, localName, replace }: { assetId: string; localName: string; replace: boolean },
   actor: EventActor,
@@ -36,7 +36,7 @@ export function setProductCover(
   if (!detectRemoteImageFormat(picture)) throw new Refusal("Cover source is not a displayable image file");
 
   const cover = `${assetId}_productpack_cover${extension.replace("jpeg", "jpg")}`;
-  storeCover(library, asset, cover, picture);
+  await storeCover(library, asset, cover, picture);
   const { role = null, kind = null } = file;
   recordAssetChange(library, {
     actor,

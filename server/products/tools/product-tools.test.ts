@@ -96,7 +96,7 @@ test("a field that is cleared is gone under all its names, and from the asset's 
   }
 });
 
-test("one of a product's own pictures becomes its cover", () => {
+test("one of a product's own pictures becomes its cover", async () => {
   const { db, DIRS, run, read, actors } = openTools();
   const names = ["photo.JPEG", "text.png", "gone.png", "part.stl"];
   const files = names.map((name) => ({ name, localName: `sub/${name}`, downloaded: true }));
@@ -112,16 +112,16 @@ test("one of a product's own pictures becomes its cover", () => {
     "../../other.png": "Downloaded file is not attached to this asset",
     "": "localName required",
   };
-  for (const [name, error] of Object.entries(refusals)) expect(set(name)).toEqual({ ok: false, error });
-  expect(set("x", { assetId: "other" }).error).toBe("Asset is not a ProductPack");
+  for (const [name, error] of Object.entries(refusals)) expect(await set(name)).toEqual({ ok: false, error });
+  expect((await set("x", { assetId: "other" })).error).toBe("Asset is not a ProductPack");
 
   const cover = "lamp_productpack_cover.jpg";
-  expect(set("photo.JPEG")).toEqual({ ok: true, assetId: "lamp", cover, localName: "photo.JPEG" });
+  expect(await set("photo.JPEG")).toEqual({ ok: true, assetId: "lamp", cover, localName: "photo.JPEG" });
   expect(readFileSync(join(DIRS.covers, cover))).toEqual(png());
   expect(read("lamp")).toMatchObject({ cover, version: 2 });
   expect(actors).toEqual([{ type: "plugin", id: "shops" }]);
-  expect(set("text.png")).toEqual({ ok: true, assetId: "lamp", cover, skipped: true, reason: "cover_exists" });
+  expect(await set("text.png")).toEqual({ ok: true, assetId: "lamp", cover, skipped: true, reason: "cover_exists" });
   putFile(join(DIRS.downloads, "lamp/sub/text.png"), "<?xml version='1.0'?>\n<svg/>");
-  set("text.png", { replace: true });
+  await set("text.png", { replace: true });
   expect(readdirSync(DIRS.covers)).toEqual(["lamp_productpack_cover.png"]);
 });

@@ -76,13 +76,13 @@ export function createProductTools(
         },
         ["assetId", "localName"],
       ),
-      run({ assetId, localName, replace }, actor) {
+      async run({ assetId, localName, replace }, actor) {
         const request = {
           assetId: requireText("assetId", assetId),
           localName: requireText("localName", localName),
           replace: Boolean(replace),
         };
-        return { ok: true, ...setProductCover(library, request, actor) };
+        return { ok: true, ...(await setProductCover(library, request, actor)) };
       },
     },
   });

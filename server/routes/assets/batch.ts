@@ -16,13 +16,13 @@ type Context = Pick<
 >;
 
 export function registerBatchRoutes(app: Express, ctx: Context): void {
-  app.post("/api/batch", ({ body, actor }, res) => {
+  app.post("/api/batch", async ({ body, actor }, res) => {
     const request = readBatchRequest(body);
     if (request.ids.length === 0) {
       res.status(400).json({ error: "ids required" });
       return;
     }
-    const count = changeBatch(ctx, request, actor);
+    const count = await changeBatch(ctx, request, actor);
     if (count === null) res.status(400).json({ error: `Unknown batch action: ${body.action}` });
     else res.json({ success: true, count });
   });

@@ -27,7 +27,7 @@ export function registerArchiveCoverRoutes(app: Express, ctx: Context): void {
 }
 
 export function registerCoverRoutes(app: Express, ctx: Context): void {
-  app.patch("/api/models/:id/cover", ({ params, body, actor }, res) => {
+  app.patch("/api/models/:id/cover", async ({ params, body, actor }, res) => {
     const dataUrl = bodyText(body, "coverDataUrl");
     const asset = findLive(params.id);
     if (!dataUrl) {
@@ -38,7 +38,7 @@ export function registerCoverRoutes(app: Express, ctx: Context): void {
     } else if (!asset) {
       res.status(404).json({ error: "Not found" });
     } else {
-      res.json({ success: true, cover: replaceCover(ctx, asset, decode(dataUrl), actor) });
+      res.json({ success: true, cover: await replaceCover(ctx, asset, decode(dataUrl), actor) });
     }
   });
 

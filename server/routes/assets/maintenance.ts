@@ -1,4 +1,5 @@
 import type { Express, RequestHandler } from "express";
+import { askLibrary } from "../../assets/library-questions.ts";
 import { takeCoversFromArchives } from "../../assets/maintenance/archive-covers.ts";
 import { repairArchivePaths } from "../../assets/maintenance/archive-paths.ts";
 import { repairAssetTypes } from "../../assets/maintenance/asset-types.ts";
@@ -24,7 +25,7 @@ export function registerIndexRebuildRoutes(app: Express, ctx: Context): void {
   });
 
   app.post("/api/rebuild-index", localOnly, async (_req, res) => {
-    const result = await rebuildFromSidecars(db, DIRS.metadata);
+    const result = await rebuildFromSidecars(db, DIRS.metadata, () => askLibrary(db, "findIndexGaps"));
     appLog("info", `Rebuild index: ${result.rebuilt} models recovered; ${result.preserved} existing models retained`);
     (await findLostAnalyses(ctx)).queue();
     void makeWaitingCovers(ctx);
@@ -70,8 +71,8 @@ const DELETED_KEYS: Record<DuplicateKind, string> = {
 };
 
 export function registerReconcileRoute(app: Express, { db, localOnly, appLog, emitEvent }: Context): void {
-  app.post("/api/admin/reconcile", localOnly, (_req, res) => {
-    const changes = reconcileDatabaseIndexes(db);
+  app.post("/api/admin/reconcile", localOnly, async (_req, res) => {
+    const changes = reconcileDatabaseIndexes(db, await askLibrary(db, "findIndexGaps"));
     appLog("info", "Reconcile completed", { changes });
     emitEvent("system.reconcile", "user", "admin", { changes });
     res.json({ ok: true, changes });

@@ -79,13 +79,13 @@ export function registerModelFileVersionRoutes(app: Express, ctx: Context): void
     }
   });
 
-  app.delete("/api/models/:id/files/:fid", ctx.localOnly, ({ params, query, actor }, res) => {
+  app.delete("/api/models/:id/files/:fid", ctx.localOnly, async ({ params, query, actor }, res) => {
     const file = findFileRow(ctx.db, String(params.id), String(params.fid));
     if (!file) {
       res.status(404).json({ error: "Not found" });
       return;
     }
-    deleteFile(ctx, file, { deleteDisk: Boolean(query.deleteDisk) }, actor);
+    await deleteFile(ctx, file, { deleteDisk: Boolean(query.deleteDisk) }, actor);
     res.json({ ok: true });
   });
 

@@ -179,7 +179,7 @@ test("a purge that was cut off is finished at the next start, and can't be undon
   symlinkSync("/etc", join(library.DIRS.downloads, "linked"));
   const ask = await serveToCaller((app) => registerTrashRoutes(app, library));
   expect((await ask("POST /api/trash/half/restore")).status).toBe(404);
-  finishPurges(library);
+  await finishPurges(library);
   expect((await ask("GET /api/trash")).body).toMatchObject([{ id: "linked" }]);
   expect(existsSync(join(library.DIRS.downloads, "half"))).toBe(false);
   expect(warn).toHaveBeenCalledOnce();

@@ -1,6 +1,7 @@
 import type { Express } from "express";
 import { askLibraryForJson } from "../../assets/library-questions.ts";
-import { emptyTrash, findTrashed, purgeAsset, restoreAsset } from "../../assets/trash/trash.ts";
+import { emptyTrash, purgeAsset, restoreAsset } from "../../assets/trash/trash.ts";
+import { findTrashed } from "../../assets/trash/trash-list.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 type Context = Pick<
@@ -19,17 +20,13 @@ export function registerTrashRoutes(app: Express, ctx: Context): void {
     else res.status(404).json({ error: "Not found" });
   });
 
-  app.delete("/api/trash/:id", ({ params, actor }, res) => {
+  app.delete("/api/trash/:id", async ({ params, actor }, res) => {
     const asset = findTrashed(ctx.db, params.id);
-    if (!asset) {
-      res.status(404).json({ error: "Not found" });
-      return;
-    }
-    purgeAsset(ctx, asset, actor);
-    res.json({ success: true });
+    if (asset && (await purgeAsset(ctx, asset, actor))) res.json({ success: true });
+    else res.status(404).json({ error: "Not found" });
   });
 
-  app.delete("/api/trash", ({ actor }, res) => {
-    res.json({ success: true, ...emptyTrash(ctx, actor) });
+  app.delete("/api/trash", async ({ actor }, res) => {
+    res.json({ success: true, ...(await emptyTrash(ctx, actor)) });
   });
 }

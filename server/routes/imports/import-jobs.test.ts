@@ -62,7 +62,11 @@ test("a job is followed and cancelled once, and its run, its task and everyone e
       isStopped = true;
     },
   );
-  expect(await ask("job")).toMatchObject({ status: 200, body: { status: "running", total: 2, progress } });
+  expect(await ask("job")).toMatchObject({
+    status: 200,
+    body: { status: "running", total: 2, progress, importPlan: { planId: "job" } },
+  });
+  expect((await ask("job?withoutPlan=1")).body).not.toHaveProperty("importPlan");
 
   expect(await ask("job/cancel", "POST")).toEqual({ status: 202, body: { ok: true, status: "cancelling", taskId } });
   expect((await ask("job/cancel", "POST")).body).toEqual({ ok: true, status: "cancelling", alreadyRequested: true });

@@ -9,10 +9,15 @@ type Context = Pick<RouteContext, "db" | "localOnly" | "emitEvent" | "importRunS
 export function registerImportJobRoutes(app: Express, ctx: Context): void {
   const { db, localOnly, emitEvent, importRunStore, folderImportJobs } = ctx;
 
-  app.get("/api/jobs/:id", localOnly, (req, res) => {
-    const job = folderImportJobs.get(req.params.id as string);
-    if (job) res.json(job);
-    else res.status(404).json({ error: "Job not found" });
+  app.get("/api/jobs/:id", localOnly, ({ params, query }, res) => {
+    const job = folderImportJobs.get(params.id as string);
+    if (!job) {
+      res.status(404).json({ error: "Job not found" });
+      return;
+    }
+    // The plan names every file of the folder: who asks again and again would have all that written and read each time.
+    const { importPlan: _, ...progress } = job;
+    res.json(query.withoutPlan ? progress : job);
   });
 
   app.post("/api/jobs/:id/cancel", localOnly, (req, res) => {

@@ -35,7 +35,7 @@ test("a folder whose grouping is refused is passed over, and the next one is imp
   const { sentTo, fetchModels } = openImportPage({
     ...plan(2),
     "POST /api/scan-and-import": () => answers.shift()!,
-    "GET /api/jobs/j2": { status: "done", imported: 1, failed: 1, files },
+    "GET /api/jobs/j2?withoutPlan=1": { status: "done", imported: 1, failed: 1, files },
   });
   await confirmPlan(["/one", "/two"]);
   document.querySelector<HTMLElement>("#dlg-box .btn-cancel")!.click();
@@ -55,7 +55,7 @@ test("Cancel stops the job once and begins no further folder; the receipt tells 
   const { sentTo } = openImportPage({
     ...plan(2),
     "POST /api/scan-and-import": { jobId: "j1", totalGroups: 9 },
-    "GET /api/jobs/j1": () => job,
+    "GET /api/jobs/j1?withoutPlan=1": () => job,
     "POST /api/jobs/j1/cancel": () => Object.assign(job, { status: "cancelling" }),
   });
   await confirmPlan(["/one", "/two"]);
@@ -78,7 +78,7 @@ test("an import goes on when the dialog is closed or the connection is lost, and
       if (isOffline) throw new TypeError("Failed to fetch");
       return { jobId: "j1", totalGroups: 1 };
     },
-    "GET /api/jobs/j1": () => ({ status: isOffline ? "running" : "done", imported: 1 }),
+    "GET /api/jobs/j1?withoutPlan=1": () => ({ status: isOffline ? "running" : "done", imported: 1 }),
   });
   isOffline = true;
   await confirmPlan(["/one", "/two"]);

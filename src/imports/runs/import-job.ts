@@ -51,7 +51,7 @@ export function followImportJob(
       if (isAsking) return;
       isAsking = true;
       try {
-        const job = await apiClient.get<ImportJob>(`/api/jobs/${encodeURIComponent(jobId)}`);
+        const job = await apiClient.get<ImportJob>(`/api/jobs/${encodeURIComponent(jobId)}?withoutPlan=1`);
         if (STILL_GOING.has(job.status)) return;
         const hasFailed = job.status === "failed" || job.status === "error";
         settle(() => (hasFailed ? reject(new FailedImportJob(job)) : resolve(job)));

@@ -30,7 +30,7 @@ test("a mix waits while it is paused, reports a source that fails, and keeps eac
     "POST /api/assets/import": () => uploads.shift()!(),
     "POST /api/mixed-import/r1/source-failed": { success: true },
     "POST /api/scan-and-import": { jobId: "j1" },
-    "GET /api/jobs/j1": { status: "done" },
+    "GET /api/jobs/j1?withoutPlan=1": { status: "done" },
     "POST /api/mixed-import/r1/finish": {
       status: "completed",
       items: [
@@ -80,7 +80,7 @@ test("a mix ends only after a file that the desktop has stopped waiting for", as
     "POST /api/scan-preview": preview,
     "POST /api/mixed-import/start": { runId: "r1", sources: [{ kind: "file", index: 0, sourceRef: "file:1" }] },
     "GET /api/import-runs/r1": { status: "running" },
-    "GET /api/jobs/j1": () => job,
+    "GET /api/jobs/j1?withoutPlan=1": () => job,
     "POST /api/mixed-import/r1/finish": { status: "completed", items: [] },
   });
   const desktop = installDesktopBridge({
