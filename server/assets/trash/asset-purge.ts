@@ -23,12 +23,14 @@ interface PurgeResult {
 const IN_TRASH = 1;
 /** Neither live nor in the trash: an asset that has lost files must not come back. */
 const BEING_PURGED = 2;
+/** Its files are gone and its row is emptied: it no longer tells what it had, and there is nothing left but to delete it. */
+const EMPTIED = 3;
 const ASSETS_AT_ONCE = 10;
 
 /** Two at once would each leave a file that assets of both have to the other. */
 const inTurn = oneAtATime();
-/** An asset may have thousands of files. */
-const removeFiles = createJobRunner<RemovalJobs>("server/files/removal-worker");
+/** An asset may have thousands of files, on a slow disk: a removal that is broken off would leave half of them. */
+const removeFiles = createJobRunner<RemovalJobs>("server/files/removal-worker", { timeoutMs: 24 * 60 * 60 * 1000 });
 
 /** Removes assets of the trash for good, with their files, their sidecars and their rows. Others have their turn meanwhile. */
 export function purgeAssets(library: PurgeLibrary, ids: readonly string[]): Promise<PurgeResult> {
@@ -100,12 +102,16 @@ async function inSteps(ids: readonly string[], change: (ids: readonly string[]) 
 
 /** Whether the asset has lost its sidecar, or is about to, while its row is still there. */
 export function isBeingPurged(db: Database, id: string): boolean {
-  return db.prepare("SELECT deleted FROM models WHERE id = ?").pluck().get(id) === BEING_PURGED;
+  return db.prepare("SELECT deleted >= ? FROM models WHERE id = ?").pluck().get(BEING_PURGED, id) === 1;
 }
 
 /** Brings to an end what the end of the process has cut off. */
 export async function finishPurges(library: PurgeLibrary): Promise<void> {
-  const ids = library.db.prepare<[number], string>("SELECT id FROM models WHERE deleted = ?").pluck().all(BEING_PURGED);
+  const { db } = library;
+  const findIds = db.prepare<[number], string>("SELECT id FROM models WHERE deleted = ?").pluck();
+  const emptied = findIds.all(EMPTIED);
+  if (emptied.length > 0) db.transaction(() => deleteRows(db, emptied)).immediate();
+  const ids = findIds.all(BEING_PURGED);
   if (ids.length === 0) return;
   for (const [id, { message }] of (await purgeAssets(library, ids)).failures) {
     console.warn("[trash] Asset stays in the trash:", id, message);
@@ -146,7 +152,9 @@ function createRowClearing(db: Database): (ids: readonly string[]) => string[] {
     .pluck()
     .all();
   const emptied = [...indexed, "notes", "tags"].map((column) => `${column} = NULL`);
-  const clearAsset = db.prepare(`UPDATE models SET name = '', ${emptied.join(", ")} WHERE id = ?`);
+  const clearAsset = db.prepare(
+    `UPDATE models SET deleted = ${EMPTIED}, name = '', ${emptied.join(", ")} WHERE id = ?`,
+  );
   const clearOthers = ["model_files", "model_tags"].map((table) =>
     db.prepare(`DELETE FROM ${table} WHERE modelId = ?`),
   );

@@ -185,3 +185,17 @@ test("a purge that was cut off is finished at the next start, and can't be undon
   expect(warn).toHaveBeenCalledOnce();
   warn.mockRestore();
 });
+
+test("a purge that was cut off after the files went only has rows left to delete", async () => {
+  const { db, ask, put, inDownloads, ...library } = await startTrash();
+  addAsset(db, { id: "a", ...trashed, folder: "found", sync_state: "reanchored", files: [file("a.stl")] });
+  for (const name of ["found/a.stl", "found/stray.txt"]) put(name);
+  db.exec("CREATE TEMP TRIGGER cut_off BEFORE DELETE ON main.models BEGIN SELECT RAISE(ABORT, 'cut off'); END");
+  expect((await ask("DELETE /api/trash/a")).status).toBe(500);
+  db.exec("DROP TRIGGER cut_off");
+  expect((await ask("POST /api/trash/a/restore")).status).toBe(404);
+
+  await finishPurges({ db, ...library });
+  expect(db.prepare("SELECT COUNT(*) FROM models").pluck().get()).toBe(0);
+  expect(["found/a.stl", "found/stray.txt"].map(inDownloads)).toEqual([false, true]);
+});
