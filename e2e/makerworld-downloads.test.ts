@@ -13,6 +13,7 @@ test("ticked designs appear in the library with all that belongs to them, and on
   const press = (name: RegExp) => page.getByRole("button", { name }).click();
   await press(/^MakerWorld search/);
   await page.locator("#mwp-gl-btn").click();
+  await page.locator("#mwp-email:focus").waitFor(); // it takes the focus a moment after the form has opened
   await page.getByPlaceholder("Email address").fill("ann@example.com");
   await page.getByPlaceholder("Password", { exact: true }).fill(MAKERWORLD_PASSWORD);
   await press(/^Next$/);
