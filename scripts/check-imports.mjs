@@ -8,7 +8,7 @@ const FOLDERS = {
   server: ["common"],
   src: ["common", "index.html"],
   desktop: ["server", "common"],
-  "renderer-plugins": [],
+  "renderer-plugins": ["common"],
   testing: ["desktop", "server", "common"],
   e2e: ["testing", "desktop", "server", "common", "vite.config.ts"],
   bench: ["desktop", "server", "common"],

@@ -1,4 +1,4 @@
-import { asRecord } from "./cloud/cloud-values.ts";
+import { recordOrEmpty } from "../../common/exact-record.ts";
 import { type Lifecycle, type MakerWorld, PAGE, type SearchSort } from "./makerworld.ts";
 
 type ToolOperations = Pick<Lifecycle, "_registerAgentTools" | "_toolRegion" | "_toolLimit" | "_toolOffset">;
@@ -122,7 +122,7 @@ export const agentTools: ToolOperations & ThisType<MakerWorld> = {
     if (!agent?.registerTool) return;
     for (const spec of MAKERWORLD_AGENT_TOOL_SPECS) {
       if (this._agentToolNames.includes(spec.name)) continue;
-      const handler = async (args: unknown) => handlers[spec.name](this, asRecord(args));
+      const handler = async (args: unknown) => handlers[spec.name](this, recordOrEmpty(args));
       await agent.registerTool({ ...spec, handler });
       this._agentToolNames.push(spec.name);
     }

@@ -1,5 +1,5 @@
+import { pause } from "../shared/pause.ts";
 import type { HostApi, Store } from "./host-api.ts";
-import { pause } from "./pause.ts";
 
 /** How the program refuses a plug-in that has asked 300 times within a minute. */
 const REFUSED_FOR_RATE = "Plugin request rate limit exceeded.";

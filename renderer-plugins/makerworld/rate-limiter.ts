@@ -1,4 +1,4 @@
-import { pause } from "./pause.ts";
+import { pause } from "../shared/pause.ts";
 
 const MAX_JITTER_MS = 300;
 

@@ -3,7 +3,7 @@ import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { extToFileType, inferFromFiles } from "../../common/asset-types.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
-import { type ModelRow, parseArr, rowToModel, type ThinAssetRecord } from "../db/asset-record.ts";
+import { IS_KEPT, type ModelRow, parseArr, rowToModel, type ThinAssetRecord } from "../db/asset-record.ts";
 import { mirroredTags } from "../db/mirror-rows.ts";
 import { metadataPath } from "../files/owned-path-operations.ts";
 import { createAssetInsert, type InsertAsset } from "./new-asset-rows.ts";
@@ -25,7 +25,7 @@ export interface AssetServices {
 
 export function createAssetServices({ db, DIRS }: { db: Database; DIRS: { metadata: string } }): AssetServices {
   // An asset that is being purged gets no file any more.
-  const findAsset = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ? AND deleted IN (0, 1)");
+  const findAsset = db.prepare<[string], ModelRow>(`SELECT * FROM models WHERE id = ? AND ${IS_KEPT}`);
   const dropTags = db.prepare("DELETE FROM model_tags WHERE modelId = ?");
   const addTag = db.prepare("INSERT OR IGNORE INTO model_tags (modelId, tag) VALUES (?, ?)");
   return {

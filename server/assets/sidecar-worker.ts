@@ -4,7 +4,6 @@ import { captureIndexMetadata } from "../db/metadata-sidecar.ts";
 import { metadataPath } from "../files/owned-path-operations.ts";
 import { replaceFile } from "../files/replace-file.ts";
 import { answerJobs } from "../files/worker-jobs.ts";
-import { isBeingPurged } from "./trash/asset-purge.ts";
 
 const JOBS = { writeSidecars };
 
@@ -61,7 +60,6 @@ function readState(db: Database.Database): unknown {
 
 /** Null for an asset that is gone or on its way: a sidecar that stayed would bring it back with a lost library. */
 function readContent(db: Database.Database, id: string): string | null {
-  if (isBeingPurged(db, id)) return null;
   try {
     return JSON.stringify(captureIndexMetadata(db, { id }), null, 2);
   } catch (error) {

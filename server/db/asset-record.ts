@@ -82,6 +82,9 @@ export interface AssetRecord extends ThinAssetRecord {
 }
 
 /** A row of `models` as the database returns it. */
+/** The condition that an asset is live or in the trash: one that is being purged is neither, and gets nothing any more. */
+export const IS_KEPT = "deleted IN (0, 1)";
+
 export interface ModelRow {
   id: string;
   code: string | null;

@@ -2,7 +2,7 @@ import { mkdirSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import { metadataPath } from "../files/owned-path-operations.ts";
 import { replaceFile } from "../files/replace-file.ts";
-import { type AssetRecord, type ModelRow, rowToModel } from "./asset-record.ts";
+import { type AssetRecord, IS_KEPT, type ModelRow, rowToModel } from "./asset-record.ts";
 import { FILE_COLUMNS, type ModelFileRow } from "./mirror-rows.ts";
 
 /** What the sidecar of an asset holds: its record and its rows in the tables around `models`. */
@@ -48,7 +48,7 @@ export function createSidecarWriter(db: Database, dirs: { metadata: string }): W
 
 export function captureIndexMetadata(db: Database, { id }: { id: string }): MetadataSidecar {
   // The sidecar of an asset that is being purged goes before its row, and mustn't come back.
-  const row = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ? AND deleted IN (0, 1)").get(id);
+  const row = db.prepare<[string], ModelRow>(`SELECT * FROM models WHERE id = ? AND ${IS_KEPT}`).get(id);
   if (!row) throw Object.assign(new Error("SIDECAR_MODEL_MISSING"), { code: "SIDECAR_MODEL_MISSING" });
   const files = db.prepare<[string], ModelFileRow>(`
     SELECT ${FILE_COLUMNS.join(", ")}

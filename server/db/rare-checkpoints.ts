@@ -7,6 +7,7 @@ import type { CheckpointJobs } from "./checkpoint-worker.ts";
 const ongoing = new WeakMap<Database, { works: number; usualPages: number }>();
 
 const PAUSE_MS = 250;
+const runInThread = createJobRunner<CheckpointJobs>("server/db/checkpoint-worker");
 
 /**
  * Does work that writes thousands of rows. At every checkpoint the database waits for the disk, and everybody who asks
@@ -35,10 +36,9 @@ export async function withRareCheckpoints(db: Database, work: () => Promise<void
 
 async function checkpointBeside(db: Database, isWanted: () => boolean): Promise<void> {
   if (db.memory) return;
-  const run = createJobRunner<CheckpointJobs>("server/db/checkpoint-worker");
   for (;;) {
     await wait(PAUSE_MS, undefined, { ref: false });
     if (!isWanted() || !db.open) return;
-    await run("checkpoint", db.name).catch(() => {}); // then the next one here has more to do
+    await runInThread("checkpoint", db.name).catch(() => {}); // then the next one here has more to do
   }
 }

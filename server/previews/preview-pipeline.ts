@@ -3,6 +3,7 @@ import { writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
+import { IS_KEPT } from "../db/asset-record.ts";
 import { prepared } from "../db/prepared.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
@@ -127,7 +128,7 @@ function isWebp(picture: Uint8Array): boolean {
 
 /** Undefined for an asset that is gone, or about to go. */
 function findCover(db: Database, modelId: string): string | null | undefined {
-  return prepared<[string], string | null>(db, "SELECT cover FROM models WHERE id = ? AND deleted IN (0, 1)")
+  return prepared<[string], string | null>(db, `SELECT cover FROM models WHERE id = ? AND ${IS_KEPT}`)
     .pluck()
     .get(modelId);
 }

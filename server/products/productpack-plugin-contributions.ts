@@ -1,7 +1,7 @@
-import { recordOrEmpty } from "../../common/exact-record.ts";
 // The program's own channels and formats have to be there first: no plug-in takes their names.
 import "./package/package-compatibility.ts";
 import "./readiness/channel-readiness.ts";
+import { recordOrEmpty } from "../../common/exact-record.ts";
 import { Failure } from "../../common/failure.ts";
 import { listOf, textOf } from "../../common/product/loose-values.ts";
 import { readEntitlement } from "../plugins/plugin-directory.ts";

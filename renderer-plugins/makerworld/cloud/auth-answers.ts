@@ -1,5 +1,5 @@
+import { isPlainRecord } from "../../../common/exact-record.ts";
 import type { AuthRejection, CloudRecord } from "../makerworld.ts";
-import { isRecord } from "./cloud-values.ts";
 
 const MAX_TOKEN_LENGTH = 16_384;
 /** All that the answer to a request for a code may hold. */
@@ -8,7 +8,7 @@ const CHALLENGE_WORDS = /captcha|challenge|verification required|验证|校验/i
 
 /** Whether an answer proves that a code was sent. One that isn't understood in full proves nothing. */
 export function provesCodeSent(answer: unknown): boolean {
-  if (!isRecord(answer)) return false;
+  if (!isPlainRecord(answer)) return false;
   const isPlain = Object.entries(answer).every(
     ([name, value]) => RECEIPT_MEMBERS.includes(name) && (value === null || typeof value !== "object"),
   );
@@ -18,14 +18,14 @@ export function provesCodeSent(answer: unknown): boolean {
 
 /** Whether an answer proves that somebody is signed in, and nothing else is asked of him. */
 export function provesSignIn(answer: unknown): boolean {
-  if (!isRecord(answer)) return false;
+  if (!isPlainRecord(answer)) return false;
   const isRefused = isMarkedAsFailed(answer) || !hasHarmlessMessage(answer) || asksForMore(answer);
   return !isRefused && hasUsableTokens(answer);
 }
 
 /** The first reason that applies. It is for people only, and never decides whether an answer is taken. */
 export function classifyRejection(answer: unknown): AuthRejection {
-  if (!isRecord(answer)) return "AUTH_SHAPE";
+  if (!isPlainRecord(answer)) return "AUTH_SHAPE";
   const { message, accessToken } = answer;
   if (message !== undefined && typeof message !== "string") return "AUTH_TYPES";
   if (isMarkedAsFailed(answer)) return "AUTH_REJECTED";

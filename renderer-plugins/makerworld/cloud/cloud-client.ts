@@ -1,10 +1,11 @@
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { pause } from "../../shared/pause.ts";
 import { API_BASE } from "../addresses.ts";
 import type { OutsideAnswer } from "../host-api.ts";
 import { type CloudClient, type CloudRecord, type MakerWorld, type MakerWorldError, PAGE } from "../makerworld.ts";
-import { pause } from "../pause.ts";
 import { classifyRejection, provesCodeSent, provesSignIn } from "./auth-answers.ts";
 import { needsSignIn } from "./cloud-refusals.ts";
-import { asRecord, firstOf, firstText } from "./cloud-values.ts";
+import { firstOf, firstText } from "./cloud-values.ts";
 import { readDesign, readFavorites, readSearchResults } from "./design-answers.ts";
 import { readAccessToken } from "./sessions.ts";
 
@@ -41,7 +42,7 @@ export const cloudClient: Calls & ThisType<MakerWorld> = {
       const { status } = response;
       if (status >= 200 && status < 300) return (answer ?? {}) as CloudRecord;
       const isPassing = status === 429 || status >= 500;
-      if (!isPassing || attempt >= retries) throw this._makeApiError(asRecord(answer), status, region);
+      if (!isPassing || attempt >= retries) throw this._makeApiError(recordOrEmpty(answer), status, region);
       const delayMs = 1000 * (secondsAskedFor(response) || 2 ** attempt);
       await pause(delayMs, delayMs + MAX_JITTER_MS);
     }

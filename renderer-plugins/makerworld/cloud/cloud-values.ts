@@ -11,12 +11,3 @@ export function firstText(record: CloudRecord, ...names: readonly string[]): str
   const value = firstOf(record, ...names) ?? "";
   return typeof value === "object" ? "" : String(value);
 }
-
-/** An empty one in the place of anything that is no record. */
-export function asRecord(value: unknown): CloudRecord {
-  return isRecord(value) ? value : {};
-}
-
-export function isRecord(value: unknown): value is CloudRecord {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}

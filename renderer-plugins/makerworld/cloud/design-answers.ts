@@ -1,5 +1,6 @@
+import { isPlainRecord, recordOrEmpty } from "../../../common/exact-record.ts";
 import type { CloudRecord, MakerWorldDesign, MakerWorldDesignSummary, Region } from "../makerworld.ts";
-import { asRecord, firstOf, firstText, isRecord } from "./cloud-values.ts";
+import { firstOf, firstText } from "./cloud-values.ts";
 
 interface DesignList {
   list: MakerWorldDesignSummary[];
@@ -36,10 +37,10 @@ export function readDesign(answer: CloudRecord, asked: { id: string; region: Reg
     title: firstText(answer, "title", "titleTranslated", "name"),
     slug: firstText(answer, "slug"),
     cover: coverOf(answer, "coverUrl", "coverPortrait", "coverLandscape", "cover"),
-    creator: firstText(asRecord(firstOf(answer, "designCreator", "creator")), "name", "nickname", "username"),
+    creator: firstText(recordOrEmpty(firstOf(answer, "designCreator", "creator")), "name", "nickname", "username"),
     description: firstText(answer, "description", "descriptionTranslated"),
     tags: requireList(firstOf(answer, "tags", "tagsTranslated") ?? [])
-      .map((tag) => (typeof tag === "string" ? tag : firstText(asRecord(tag), "name")))
+      .map((tag) => (typeof tag === "string" ? tag : firstText(recordOrEmpty(tag), "name")))
       .filter(Boolean),
     instances: instances.map(readInstance),
     createdAt: answer.createdAt ?? null,
@@ -54,13 +55,13 @@ function summarize(
   identify: (item: CloudRecord) => Pick<MakerWorldDesignSummary, "id" | "cover" | "region">,
 ): DesignList {
   const list = items
-    .map(asRecord)
+    .map(recordOrEmpty)
     .map((item) => ({
       ...identify(item),
       title: firstText(item, "title", "titleTranslated", "name"),
       likeCount: Number(item.likeCount) || 0,
       downloadCount: Number(item.downloadCount) || 0,
-      creator: firstText(asRecord(item.designCreator), "name") || firstText(asRecord(item.creator), "name"),
+      creator: firstText(recordOrEmpty(item.designCreator), "name") || firstText(recordOrEmpty(item.creator), "name"),
       slug: firstText(item, "slug"),
     }))
     .filter(({ id }) => id);
@@ -68,7 +69,7 @@ function summarize(
 }
 
 function readInstance(instance: unknown): MakerWorldDesign["instances"][number] {
-  if (!isRecord(instance)) throw unreadable();
+  if (!isPlainRecord(instance)) throw unreadable();
   return {
     id: firstText(instance, "id", "profileId", "profile_id"),
     profileId: firstText(instance, "profileId", "profile_id", "id"),

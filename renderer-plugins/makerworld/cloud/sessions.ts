@@ -1,6 +1,6 @@
+import { recordOrEmpty } from "../../../common/exact-record.ts";
 import type { Store } from "../host-api.ts";
 import type { CloudClient, MakerWorld, MakerWorldSession, Region } from "../makerworld.ts";
-import { asRecord } from "./cloud-values.ts";
 
 type Sessions = Pick<CloudClient, "_saveSession" | "_serializeAuthWrite" | "_authContext">;
 
@@ -15,7 +15,7 @@ const RECOVERY_REQUIRED = "AUTH_SESSION_RECOVERY_REQUIRED";
 export async function readAccessToken({ _api, _authStorageFault }: MakerWorld, region: Region): Promise<string | null> {
   if (_authStorageFault) throw new Error(RECOVERY_REQUIRED);
   const session = await _api.storage.secure.get(sessionKey(region)).catch(() => undefined);
-  const { accessToken } = asRecord(session);
+  const { accessToken } = recordOrEmpty(session);
   return typeof accessToken === "string" && accessToken ? accessToken : null;
 }
 

@@ -1,7 +1,7 @@
+import { pause } from "../../shared/pause.ts";
 import { REGIONS } from "../addresses.ts";
 import type { Asset } from "../host-api.ts";
 import type { CloudClient, CloudRecord, MakerWorld, MakerWorldError, Region } from "../makerworld.ts";
-import { pause } from "../pause.ts";
 import { needsSignIn } from "./cloud-refusals.ts";
 import { firstText } from "./cloud-values.ts";
 import { projectSource } from "./design-page.ts";

@@ -1,9 +1,9 @@
+import { pause } from "../../shared/pause.ts";
 import { isChallenge } from "../cloud/cloud-refusals.ts";
 import { setEnabled } from "../drawer/drawer-elements.ts";
 import { showOn } from "../drawer/run-button.ts";
 import { noteTick } from "../drawer/search-view.ts";
 import type { Downloads, MakerWorld, MakerWorldDesignRef, MakerWorldError, Region } from "../makerworld.ts";
-import { pause } from "../pause.ts";
 
 /** Downloads the designs that are ticked in the grid, one after another. */
 export const batchDownload: Pick<Downloads, "_batchDownload"> & ThisType<MakerWorld> = {

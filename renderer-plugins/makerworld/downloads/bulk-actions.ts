@@ -1,8 +1,8 @@
+import { pause } from "../../shared/pause.ts";
 import { markActive, readValue, setEnabled, setValue, showStatus } from "../drawer/drawer-elements.ts";
 import { showOn } from "../drawer/run-button.ts";
 import { showSearchPage } from "../drawer/search-view.ts";
 import { type DownloadQueue, type MakerWorld, type MakerWorldDesignRef, PAGE } from "../makerworld.ts";
-import { pause } from "../pause.ts";
 
 type BulkActions = Pick<DownloadQueue, "_bulkDownloadByKeyword" | "_syncFavorites" | "_checkUpdates" | "_doHotSearch">;
 

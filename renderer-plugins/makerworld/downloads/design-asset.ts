@@ -1,5 +1,6 @@
+import { recordOrEmpty } from "../../../common/exact-record.ts";
 import { isLoadable } from "../addresses.ts";
-import { asRecord, firstOf, firstText } from "../cloud/cloud-values.ts";
+import { firstOf, firstText } from "../cloud/cloud-values.ts";
 import { designPage } from "../cloud/design-page.ts";
 import type { RemoteAsset } from "../host-api.ts";
 import type { CloudRecord, MakerWorldDesignRef, MakerWorldProfilePlan, Region } from "../makerworld.ts";
@@ -25,7 +26,10 @@ export function describeAsset(
 }
 
 function picturesOf(design: CloudRecord): string[] {
-  const lists = [asRecord(design.designExtension).design_pictures, ...instancesOf(design).map((one) => one.pictures)];
+  const lists = [
+    recordOrEmpty(design.designExtension).design_pictures,
+    ...instancesOf(design).map((one) => one.pictures),
+  ];
   return [...new Set(lists.flatMap((pictures) => textsOf(pictures, "url", "imageUrl")))];
 }
 
@@ -33,6 +37,6 @@ function picturesOf(design: CloudRecord): string[] {
 function textsOf(list: unknown, ...names: readonly string[]): string[] {
   const entries = Array.isArray(list) ? list : [];
   return entries
-    .map((entry) => (typeof entry === "string" ? entry : firstText(asRecord(entry), ...names)))
+    .map((entry) => (typeof entry === "string" ? entry : firstText(recordOrEmpty(entry), ...names)))
     .filter(Boolean);
 }

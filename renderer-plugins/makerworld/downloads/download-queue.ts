@@ -1,6 +1,6 @@
+import { pause } from "../../shared/pause.ts";
 import { isChallenge } from "../cloud/cloud-refusals.ts";
 import type { DownloadQueue, MakerWorld, MakerWorldDownloadOutcome, MakerWorldQueueItem } from "../makerworld.ts";
-import { pause } from "../pause.ts";
 import { bulkActions } from "./bulk-actions.ts";
 import { describeMissing } from "./download-outcome.ts";
 import { storeQueue } from "./queue-storage.ts";

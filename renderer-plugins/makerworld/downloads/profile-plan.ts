@@ -1,9 +1,10 @@
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { pause } from "../../shared/pause.ts";
 import { isLoadable } from "../addresses.ts";
 import { isChallenge, needsSignIn } from "../cloud/cloud-refusals.ts";
-import { asRecord, firstOf, firstText } from "../cloud/cloud-values.ts";
+import { firstOf, firstText } from "../cloud/cloud-values.ts";
 import type { AssetFile, RemoteFile } from "../host-api.ts";
 import type { CloudRecord, Downloads, MakerWorld, MakerWorldError } from "../makerworld.ts";
-import { pause } from "../pause.ts";
 import { profileFilename, profileIdentity } from "./print-profiles.ts";
 
 /** The program takes no more files in one request. */
@@ -81,7 +82,7 @@ export async function waitForTurn(plugin: MakerWorld): Promise<void> {
 }
 
 export function instancesOf({ instances }: CloudRecord): CloudRecord[] {
-  return Array.isArray(instances) ? instances.map(asRecord) : [];
+  return Array.isArray(instances) ? instances.map(recordOrEmpty) : [];
 }
 
 function addressOf(link: CloudRecord): string {

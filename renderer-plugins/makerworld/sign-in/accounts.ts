@@ -1,12 +1,11 @@
-import { IP_INFORMATION_URL } from "../addresses.ts";
-import { asRecord, firstText } from "../cloud/cloud-values.ts";
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { IP_INFORMATION_URL, REGIONS } from "../addresses.ts";
+import { firstText } from "../cloud/cloud-values.ts";
 import { accountKey, pendingKey, sessionKey } from "../cloud/sessions.ts";
 import { REGION_IDS, readValue, setEnabled, setHidden, setText, setValue } from "../drawer/drawer-elements.ts";
 import type { MakerWorld, Region, SignIn } from "../makerworld.ts";
 
 type Accounts = Pick<SignIn, "_checkAuth" | "_updateAuthUI" | "_logout" | "_testProxy">;
-
-const REGIONS: readonly Region[] = ["china", "global"];
 
 /** Who is signed in where, and the bar that shows it. */
 export const accounts: Accounts & ThisType<MakerWorld> = {
@@ -73,9 +72,9 @@ async function readAccount({ _api, _authStorageFault }: MakerWorld, region: Regi
     _api.storage.get(accountKey(region)).catch(() => undefined),
     _api.storage.secure.get(sessionKey(region)).catch(() => undefined),
   ]);
-  const { accessToken } = asRecord(session);
+  const { accessToken } = recordOrEmpty(session);
   return {
     loggedIn: !_authStorageFault && typeof accessToken === "string" && accessToken.trim() !== "",
-    email: firstText(asRecord(account), "email"),
+    email: firstText(recordOrEmpty(account), "email"),
   };
 }

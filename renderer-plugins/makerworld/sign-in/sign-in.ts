@@ -1,9 +1,10 @@
-import { asRecord, firstText } from "../cloud/cloud-values.ts";
+import { recordOrEmpty } from "../../../common/exact-record.ts";
+import { pause } from "../../shared/pause.ts";
+import { firstText } from "../cloud/cloud-values.ts";
 import { pendingKey } from "../cloud/sessions.ts";
 import { askUserService } from "../cloud/user-service.ts";
 import { readValue, showStatus } from "../drawer/drawer-elements.ts";
 import type { MakerWorld, MakerWorldError, MakerWorldSession, Region, SignIn } from "../makerworld.ts";
-import { pause } from "../pause.ts";
 import { accounts } from "./accounts.ts";
 import { holdButton, isSmsForm, showCodeStep, signInForm, tellIfStopped } from "./sign-in-form.ts";
 import { smsSignIn } from "./sms-sign-in.ts";
@@ -67,7 +68,7 @@ export const signIn: SignIn & ThisType<MakerWorld> = {
     }
     await signInWith(this, CODE_STEP, {
       prepare: async (region) => {
-        const account = firstText(asRecord(await this._api.storage.get(pendingKey(region))), "email");
+        const account = firstText(recordOrEmpty(await this._api.storage.get(pendingKey(region))), "email");
         return account ? { account, code } : null;
       },
     });

@@ -1,15 +1,15 @@
+import { compact } from "../../../common/product/loose-values.ts";
+import { PRODUCTPACK_VERSION } from "../../../common/product/product-record.ts";
 import type { PageSnapshot } from "../page-snapshot.ts";
 import {
   COLLECTOR_ID,
   COLLECTOR_VERSION,
   isEmptyValue,
   type MediaItem,
-  PRODUCTPACK_VERSION,
   type ReaderResult,
 } from "../readers/reader-result.ts";
 import type { SiteDetection } from "../readers/site-detection.ts";
 import { parseAddress } from "../text/addresses.ts";
-import { compactObject } from "../text/compact-object.ts";
 import { type DataRecord, uniqueBy } from "../text/decoded-data.ts";
 
 /** A product as the library takes it. What wasn't found isn't there. */
@@ -43,7 +43,7 @@ export function normalizeToProductPack(
   { siteId }: Partial<SiteDetection>,
   snapshot: PageSnapshot = {},
 ): ProductPackRecord {
-  return compactObject({
+  return compact({
     version: PRODUCTPACK_VERSION,
     title: fields.title || snapshot.title || "Untitled Product",
     description: fields.description,

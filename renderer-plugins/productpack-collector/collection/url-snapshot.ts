@@ -1,3 +1,4 @@
+import { pause } from "../../shared/pause.ts";
 import type { CollectorApi } from "../collector-api.ts";
 import type { EbayDescriptionHtml, PageSnapshot, ShopifyProductJson } from "../page-snapshot.ts";
 import { buildShopifyProductJsonUrl } from "../readers/store-product-reader.ts";
@@ -47,7 +48,7 @@ async function fetchShopifyProductJson({ network }: Network, url: string): Promi
     } catch (failure) {
       error = (failure as Error).message;
     }
-    if (isWorthWaiting) await delay(RETRY_DELAY_MS * attempt);
+    if (isWorthWaiting) await pause(RETRY_DELAY_MS * attempt);
   }
   return { url, error: error || "Shopify product JSON failed" };
 }
@@ -74,8 +75,4 @@ async function fetchEbayDescription({ network }: Network, url: string): Promise<
 
 function isSuccess({ status }: { status: number }): boolean {
   return status >= 200 && status < 300;
-}
-
-function delay(ms: number): Promise<void> {
-  return new Promise((done) => setTimeout(done, ms));
 }

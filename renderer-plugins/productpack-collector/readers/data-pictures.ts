@@ -1,5 +1,6 @@
+import { isPlainRecord } from "../../../common/exact-record.ts";
 import { absolutizeUrl } from "../text/addresses.ts";
-import { firstSet, isRecord } from "../text/decoded-data.ts";
+import { firstSet } from "../text/decoded-data.ts";
 import { type MediaItem, MOST_MEDIA } from "./reader-result.ts";
 
 /** Where a reader looks for pictures, and what it takes for one. */
@@ -33,7 +34,7 @@ export function findPictures(root: unknown, base: string, source: string, search
 }
 
 function valuesWithin(value: object, { addressKeys, memberWords }: PictureSearch): unknown[] {
-  if (!isRecord(value)) return [...(value as unknown[])];
+  if (!isPlainRecord(value)) return [...(value as unknown[])];
   const members = Object.entries(value).filter(([key]) => memberWords.test(key));
   return [firstSet(...addressKeys.map((key) => value[key])), ...members.map(([, member]) => member)];
 }

@@ -1,5 +1,6 @@
+import { isPlainRecord } from "../../../common/exact-record.ts";
 import { absolutizeUrl } from "../text/addresses.ts";
-import { type DataRecord, firstSet, flattenObject, isRecord, parseJson } from "../text/decoded-data.ts";
+import { type DataRecord, firstSet, flattenObject, parseJson } from "../text/decoded-data.ts";
 import { cleanText, scriptContents, textOf } from "../text/markup.ts";
 import { AMOUNT, numberFromPrice } from "../text/price.ts";
 import { emptyRawProduct, fieldSourcesOf, MOST_MEDIA, type ReaderResult } from "./reader-result.ts";
@@ -13,7 +14,7 @@ export function readJsonLd(markup: string, base = ""): ReaderResult {
     title: cleanText(product.name),
     description: cleanText(product.description),
     sku: cleanText(firstSet(product.sku, product.mpn, product.productID)),
-    brand: cleanText(isRecord(product.brand) ? product.brand.name : product.brand),
+    brand: cleanText(isPlainRecord(product.brand) ? product.brand.name : product.brand),
     price: amountOf(offer.price ?? offer.lowPrice ?? offer.highPrice),
     currency: cleanText(firstSet(offer.priceCurrency, product.priceCurrency)),
     stockStatus: cleanText(offer.availability),
@@ -41,7 +42,7 @@ function isProductLike(record: DataRecord): boolean {
 
 function firstOffer(offers: unknown): DataRecord {
   const offer = Array.isArray(offers) ? offers[0] : offers;
-  return isRecord(offer) ? offer : {};
+  return isPlainRecord(offer) ? offer : {};
 }
 
 /** Only a price that is nothing but a number: whatever stands beside one may say that it is none of this product. */
@@ -56,6 +57,6 @@ function imageAddresses(image: unknown, base: string): string[] {
   return [image]
     .flat()
     .slice(0, MOST_MEDIA)
-    .map((item) => absolutizeUrl(isRecord(item) ? firstSet(item.url, item.contentUrl) : item, base))
+    .map((item) => absolutizeUrl(isPlainRecord(item) ? firstSet(item.url, item.contentUrl) : item, base))
     .filter((address) => address !== "");
 }

@@ -1,4 +1,5 @@
-import type { MediaItem, MediaRole } from "./reader-result.ts";
+import type { ProductMediaRole } from "../../../common/product/product-media.ts";
+import type { MediaItem } from "./reader-result.ts";
 
 /** Says what each item is for and of which kind it is, unless it says so itself. */
 export function applyMediaRoles(media: readonly MediaItem[]): MediaItem[] {
@@ -9,7 +10,7 @@ export function applyMediaRoles(media: readonly MediaItem[]): MediaItem[] {
 }
 
 /** Words that shops use in file names and descriptions of pictures. The first row that fits decides. */
-const ROLE_WORDS: readonly (readonly [MediaRole, RegExp])[] = [
+const ROLE_WORDS: readonly (readonly [ProductMediaRole, RegExp])[] = [
   ["video", /video|\.mp4|\.webm|\.mov/i],
   ["instruction_image", /manual|guide|pdf|instruction|install|说明|安装/i],
   ["size_chart", /size|dimension|chart|spec|尺寸|尺码/i],
@@ -21,7 +22,7 @@ const ROLE_WORDS: readonly (readonly [MediaRole, RegExp])[] = [
   ["main_image", /cover|main|hero|主图|封面/i],
 ];
 
-export function guessMediaRole({ role, alt, name, url }: MediaItem, index = 0): MediaRole {
+export function guessMediaRole({ role, alt, name, url }: MediaItem, index = 0): ProductMediaRole {
   const text = [role, alt, name, url].filter(Boolean).join(" ");
   const named = ROLE_WORDS.find(([, words]) => words.test(text));
   if (named) return named[0];

@@ -1,4 +1,5 @@
-import { type DataRecord, firstSet, isRecord, parseJson, parseLooseJson } from "../text/decoded-data.ts";
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import { type DataRecord, firstSet, parseJson, parseLooseJson } from "../text/decoded-data.ts";
 import { cleanText, scriptContents } from "../text/markup.ts";
 import { numberFromPrice } from "../text/price.ts";
 import { parsePrice } from "../text/price-text.ts";
@@ -87,5 +88,5 @@ function withoutPlaceholder(text: string): string {
 }
 
 function nameOf(value: unknown): string {
-  return cleanText(firstSet(isRecord(value) && value.name, value));
+  return cleanText(firstSet(isPlainRecord(value) && value.name, value));
 }

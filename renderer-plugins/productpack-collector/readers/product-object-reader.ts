@@ -1,4 +1,5 @@
-import { type DataRecord, firstSet, isRecord, uniqueBy } from "../text/decoded-data.ts";
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import { type DataRecord, firstSet, uniqueBy } from "../text/decoded-data.ts";
 import { cleanText } from "../text/markup.ts";
 import { numberFromPrice } from "../text/price.ts";
 import { parsePrice } from "../text/price-text.ts";
@@ -103,14 +104,17 @@ function parseProductPrice(product: DataRecord): { price?: number; currency?: un
           currency: firstSet(product.currency, product.priceCurrency, product.currencyCode),
         };
   // What stands beside the amount decides: "$" can be the dollar of many countries.
-  return { price, currency: isRecord(raw) ? firstSet(raw.currency, raw.currencyCode, raw.priceCurrency) : currency };
+  return {
+    price,
+    currency: isPlainRecord(raw) ? firstSet(raw.currency, raw.currencyCode, raw.priceCurrency) : currency,
+  };
 }
 
 /** A price can be wrapped more than once: { price: { amount: { value: 12 } } }. */
 function unwrapAmount(raw: unknown): unknown {
   let value = raw;
   while (typeof value === "object" && value !== null) {
-    value = isRecord(value)
+    value = isPlainRecord(value)
       ? (value.amount ?? value.value ?? value.price ?? value.currentPrice)
       : (value as unknown[])[0];
   }
@@ -123,11 +127,11 @@ function variantsOf(value: unknown): unknown[] {
 }
 
 function attributesOf(value: unknown): DataRecord {
-  if (isRecord(value)) return value;
+  if (isPlainRecord(value)) return value;
   if (!Array.isArray(value)) return {};
   const pairs = value
     .slice(0, MOST_ATTRIBUTES)
-    .filter(isRecord)
+    .filter(isPlainRecord)
     .map(({ name, key, label, title, value, text, nameValue }) => [
       cleanText(firstSet(name, key, label, title)),
       cleanText(firstSet(value, text, nameValue)),
@@ -136,7 +140,7 @@ function attributesOf(value: unknown): DataRecord {
 }
 
 function nameOf(value: unknown): unknown {
-  return isRecord(value) ? value.name : undefined;
+  return isPlainRecord(value) ? value.name : undefined;
 }
 
 function firstFilled(...values: unknown[]): unknown {

@@ -1,4 +1,5 @@
-import { type DataRecord, flattenObject, isRecord } from "../text/decoded-data.ts";
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import { type DataRecord, flattenObject } from "../text/decoded-data.ts";
 
 /** Words in the names of a record's members that speak for a product, and how much each group of them counts. */
 export type ProductSigns = readonly (readonly [words: RegExp, points: number])[];
@@ -28,7 +29,7 @@ export function findBestProduct(value: unknown, signs = PRODUCT_SIGNS): DataReco
 
 function scoreProductLike(value: unknown, signs = PRODUCT_SIGNS): number {
   let score = 0;
-  for (const key of isRecord(value) ? Object.keys(value) : []) {
+  for (const key of isPlainRecord(value) ? Object.keys(value) : []) {
     for (const [words, points] of signs) if (words.test(key)) score += points;
   }
   return score;

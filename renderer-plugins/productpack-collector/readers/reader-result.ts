@@ -1,21 +1,5 @@
-export const PRODUCTPACK_VERSION = "1.0.0";
 export const COLLECTOR_ID = "productpack-collector";
 export const COLLECTOR_VERSION = "0.1.0";
-
-const MEDIA_ROLES = [
-  "main_image",
-  "gallery_image",
-  "detail_image",
-  "white_background",
-  "lifestyle_image",
-  "size_chart",
-  "variant_image",
-  "packaging_image",
-  "instruction_image",
-  "video",
-  "document",
-] as const;
-export type MediaRole = (typeof MEDIA_ROLES)[number];
 
 /** What the collector must never be allowed: it only sees what the user opens. */
 export const FORBIDDEN_DEFAULT_PERMISSIONS = [

@@ -1,6 +1,8 @@
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import { percentDecoded } from "../../../common/percent-decoding.ts";
 import type { PageSnapshot } from "../page-snapshot.ts";
 import { absolutizeUrl, parseAddress } from "../text/addresses.ts";
-import { type DataRecord, firstSet, isRecord } from "../text/decoded-data.ts";
+import { type DataRecord, firstSet } from "../text/decoded-data.ts";
 import { cleanText, textOf } from "../text/markup.ts";
 import { emptyRawProduct, fieldSourcesOf, type MediaItem, MOST_MEDIA, type ReaderResult } from "./reader-result.ts";
 import { numberOf, stockStatusOf, tagsOf } from "./shop-values.ts";
@@ -16,22 +18,14 @@ export function buildShopifyProductJsonUrl(pageAddress: string): string {
   const handle = segments[products + 1];
   if (!page || products < 0 || !handle) return "";
   const [first = ""] = segments;
+  const name = percentDecoded(handle) ?? handle; // encoded once more, "é" would name another product
   const prefix = products === 1 && LANGUAGE.test(first) ? `/${first}` : "";
-  return `${page.origin}${prefix}/products/${encodeURIComponent(decoded(handle).replace(/\.js$/i, ""))}.js`;
-}
-
-/** Addresses hold "é" in its encoded form; encoded once more, it would name another product. */
-function decoded(segment: string): string {
-  try {
-    return decodeURIComponent(segment);
-  } catch {
-    return segment;
-  }
+  return `${page.origin}${prefix}/products/${encodeURIComponent(name.replace(/\.js$/i, ""))}.js`;
 }
 
 export function readShopifyProductJsonFromSnapshot(snapshot: PageSnapshot): ReaderResult {
   const { url, data, error } = snapshot.platformPayloads?.shopifyProductJson ?? {};
-  if (isRecord(data)) return readShopifyProductJson(data, url || snapshot.url);
+  if (isPlainRecord(data)) return readShopifyProductJson(data, url || snapshot.url);
   return emptyRawProduct(SOURCE, ...(error ? [`Shopify product JSON failed: ${error}`] : []));
 }
 
@@ -92,7 +86,7 @@ function storeVariant(variant: DataRecord, product: DataRecord) {
 /** What can be chosen, such as a colour, with all its values. */
 function attributesOf(options: unknown): Record<string, string> {
   const pairs = (Array.isArray(options) ? options : []).map((option) =>
-    isRecord(option)
+    isPlainRecord(option)
       ? [cleanText(option.name), Array.isArray(option.values) ? option.values.map(cleanText).join(", ") : ""]
       : [cleanText(option), ""],
   );
@@ -108,16 +102,16 @@ function mediaOf(product: DataRecord, variants: DataRecord[], base: string): Med
   ];
   return found.slice(0, MOST_MEDIA).flatMap(({ image, role }) => {
     const url = absolutizeUrl(addressOf(image), base);
-    return url ? [{ url, alt: isRecord(image) ? cleanText(image.alt) : "", role, source: SOURCE }] : [];
+    return url ? [{ url, alt: isPlainRecord(image) ? cleanText(image.alt) : "", role, source: SOURCE }] : [];
   });
 }
 
 function addressOf(image: unknown): string {
-  return textOf(isRecord(image) ? firstSet(image.src, image.url) : image);
+  return textOf(isPlainRecord(image) ? firstSet(image.src, image.url) : image);
 }
 
 function recordsOf(value: unknown): DataRecord[] {
-  return Array.isArray(value) ? value.filter(isRecord) : [];
+  return Array.isArray(value) ? value.filter(isPlainRecord) : [];
 }
 
 function highest(prices: readonly number[]): number | undefined {

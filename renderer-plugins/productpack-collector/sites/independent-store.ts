@@ -1,3 +1,4 @@
+import { isPlainRecord } from "../../../common/exact-record.ts";
 import type { PageSnapshot } from "../page-snapshot.ts";
 import { normalizeMediaUrls } from "../readers/media-addresses.ts";
 import { mergeReadResults } from "../readers/merge.ts";
@@ -5,14 +6,14 @@ import { type MediaItem, MOST_MEDIA, type ReaderResult } from "../readers/reader
 import { numberOf } from "../readers/shop-values.ts";
 import { readShopifyProductJsonFromSnapshot } from "../readers/store-product-reader.ts";
 import { parseAddress } from "../text/addresses.ts";
-import { type DataRecord, firstSet, isRecord } from "../text/decoded-data.ts";
+import { type DataRecord, firstSet } from "../text/decoded-data.ts";
 import { cleanText } from "../text/markup.ts";
 import { createAdapter, withAttribute, withOwnMedia, withTag } from "./site-adapter.ts";
 
 /** Reads a shop of its own, whose pages show much besides the product: logos, badges, other products. */
 export const collectIndependentStore = createAdapter("independent-store", 0.8, (found, snapshot) => {
   const product = withStoreData(found, snapshot);
-  const variants = Array.isArray(product.fields.variants) ? product.fields.variants.filter(isRecord) : [];
+  const variants = Array.isArray(product.fields.variants) ? product.fields.variants.filter(isPlainRecord) : [];
   const pictures = [
     ...chooseProductMedia(product.media, snapshot.url),
     ...variants.slice(0, MOST_MEDIA).flatMap(pictureOf),
@@ -83,7 +84,7 @@ function pictureOf({ image, featured_image: featured, title }: DataRecord): Medi
 }
 
 function sourceOf(image: unknown): unknown {
-  return isRecord(image) ? image.src : undefined;
+  return isPlainRecord(image) ? image.src : undefined;
 }
 
 /** The first weight that a variant names is taken for that of the product. */

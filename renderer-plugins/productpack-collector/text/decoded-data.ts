@@ -1,8 +1,5 @@
+import { isPlainRecord } from "../../../common/exact-record.ts";
 export type DataRecord = Record<string, unknown>;
-
-export function isRecord(value: unknown): value is DataRecord {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
 
 /** The first value that says something: zero, false and empty texts don't, empty lists and records do. */
 export function firstSet(...values: unknown[]): unknown {
@@ -27,7 +24,7 @@ export function* flattenObject(root: unknown): Generator<DataRecord> {
   while (waiting.length > 0) {
     const value = waiting.pop();
     if (typeof value !== "object" || value === null) continue;
-    if (isRecord(value)) yield value;
+    if (isPlainRecord(value)) yield value;
     for (const member of Object.values(value).reverse()) if (typeof member === "object") waiting.push(member);
   }
 }

@@ -1,4 +1,4 @@
-import { isRecord } from "./decoded-data.ts";
+import { isPlainRecord } from "../../../common/exact-record.ts";
 
 /**
  * Reads markup as text, without building a document of it. A page can hold millions of characters that somebody has
@@ -120,7 +120,7 @@ export function textOf(value: unknown): string {
   while (waiting.length > 0) {
     const next = waiting.pop();
     if (Array.isArray(next) && next.length > 0) for (const element of next.toReversed()) waiting.push(element);
-    else if (!isRecord(next)) texts.push(String(next ?? ""));
+    else if (!isPlainRecord(next)) texts.push(String(next ?? ""));
   }
   return texts.join(",");
 }

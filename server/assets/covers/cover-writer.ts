@@ -1,7 +1,7 @@
 import { existsSync, rmSync, writeFileSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
-import type { ThinAssetRecord } from "../../db/asset-record.ts";
+import { IS_KEPT, type ThinAssetRecord } from "../../db/asset-record.ts";
 import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
 import { replaceFile } from "../../files/replace-file.ts";
@@ -29,7 +29,7 @@ const noFolder = () => new Error("The asset has no folder for a cover");
 export function writeFirstCover({ db, DIRS }: CoverLibrary, assetId: string, picture: Uint8Array): string | null {
   const asset = db
     .prepare<[string], Pick<ThinAssetRecord, "id" | "folder" | "cover">>(
-      "SELECT id, folder, cover FROM models WHERE id = ? AND deleted IN (0, 1)",
+      `SELECT id, folder, cover FROM models WHERE id = ? AND ${IS_KEPT}`,
     )
     .get(assetId);
   if (!asset || asset.cover) return asset?.cover ?? null;

@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { IS_KEPT } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { type AssetPlace, createRowFinder } from "../../files/asset-files.ts";
 
@@ -20,7 +21,7 @@ export function findFileRow(db: Database, assetId: string, fileId: string): Mode
     .prepare<[string, string], ModelFileRow>(`
       SELECT * FROM model_files
       WHERE modelId = ? AND id = ?
-        AND EXISTS (SELECT 1 FROM models WHERE models.id = model_files.modelId AND deleted IN (0, 1))
+        AND EXISTS (SELECT 1 FROM models WHERE models.id = model_files.modelId AND ${IS_KEPT})
     `)
     .get(assetId, fileId);
 }

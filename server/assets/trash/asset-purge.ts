@@ -100,11 +100,6 @@ async function inSteps(ids: readonly string[], change: (ids: readonly string[]) 
   return changed;
 }
 
-/** Whether the asset has lost its sidecar, or is about to, while its row is still there. */
-export function isBeingPurged(db: Database, id: string): boolean {
-  return db.prepare("SELECT deleted >= ? FROM models WHERE id = ?").pluck().get(BEING_PURGED, id) === 1;
-}
-
 /** Brings to an end what the end of the process has cut off. */
 export async function finishPurges(library: PurgeLibrary): Promise<void> {
   const { db } = library;

@@ -1,7 +1,8 @@
+import { isPlainRecord } from "../../../../common/exact-record.ts";
+import { compact } from "../../../../common/product/loose-values.ts";
 import type { PageSnapshot } from "../../page-snapshot.ts";
 import { fieldSourcesOf, type ReaderResult } from "../../readers/reader-result.ts";
-import { compactObject } from "../../text/compact-object.ts";
-import { firstSet, isRecord, uniqueBy } from "../../text/decoded-data.ts";
+import { firstSet, uniqueBy } from "../../text/decoded-data.ts";
 import { cleanText, getTagContent, textOf } from "../../text/markup.ts";
 import { buildEbayDescriptionUrl, getEbayItemId } from "./item-address.ts";
 import { readDescription } from "./item-description.ts";
@@ -27,7 +28,7 @@ export function readEbayPage(snapshot: PageSnapshot): ReaderResult {
   const category = getCategoryInfo(html);
   const variants = getVariants(html, url);
   const variantPictures = variants.flatMap(({ media = [] }) => media);
-  const fields = compactObject({
+  const fields = compact({
     title: getProductName(html) || withoutEbayWords(snapshot.title),
     description: readDescription(descriptionPage, html),
     sku: itemId,
@@ -69,7 +70,7 @@ export function readEbayPage(snapshot: PageSnapshot): ReaderResult {
 /** The seller's page stands in the snapshot as it is, or in a record of its fetching. */
 function descriptionPageOf({ platformPayloads }: PageSnapshot): string {
   const payload: unknown = platformPayloads?.ebayDescriptionHtml;
-  return textOf(isRecord(payload) ? firstSet(payload.html, payload.data) : payload);
+  return textOf(isPlainRecord(payload) ? firstSet(payload.html, payload.data) : payload);
 }
 
 const CHALLENGE_HEAD_LENGTH = 120_000;
@@ -85,7 +86,7 @@ export function isEbayBlockedSnapshot({ title = "", html = "" }: PageSnapshot): 
 }
 
 function blockedResult(itemId: string, url: string): ReaderResult {
-  const fields = compactObject({
+  const fields = compact({
     title: itemId && `eBay listing ${itemId}`,
     sku: itemId,
     attributes: { ebayItemId: itemId },

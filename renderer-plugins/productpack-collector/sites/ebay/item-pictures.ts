@@ -1,6 +1,7 @@
+import { isPlainRecord } from "../../../../common/exact-record.ts";
 import { type MediaItem, MOST_MEDIA } from "../../readers/reader-result.ts";
 import { absolutizeUrl, parseAddress } from "../../text/addresses.ts";
-import { firstSet, isRecord, uniqueBy } from "../../text/decoded-data.ts";
+import { firstSet, uniqueBy } from "../../text/decoded-data.ts";
 import { cleanText, decodeEntities, getAttrs, openingTags, textOf } from "../../text/markup.ts";
 import { readScriptData } from "./script-data.ts";
 
@@ -28,7 +29,7 @@ interface FoundPicture {
 function listedPictures(markup: string): FoundPicture[] {
   const list = readScriptData(markup, "fsImgList");
   return (Array.isArray(list) ? list : [])
-    .filter(isRecord)
+    .filter(isPlainRecord)
     .map(({ maxImageUrl, displayImgUrl, originalImgUrl, imageUrl, url }) => ({
       address: firstSet(maxImageUrl, displayImgUrl, originalImgUrl, imageUrl, url),
     }));

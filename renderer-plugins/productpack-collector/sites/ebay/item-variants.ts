@@ -1,6 +1,7 @@
+import { isPlainRecord } from "../../../../common/exact-record.ts";
+import { compact } from "../../../../common/product/loose-values.ts";
 import type { MediaItem } from "../../readers/reader-result.ts";
-import { compactObject } from "../../text/compact-object.ts";
-import { type DataRecord, firstSet, isRecord } from "../../text/decoded-data.ts";
+import { type DataRecord, firstSet } from "../../text/decoded-data.ts";
 import { cleanText, textOf } from "../../text/markup.ts";
 import { numberFromPrice } from "../../text/price.ts";
 import { normalizeEbayImageUrl } from "./item-pictures.ts";
@@ -31,17 +32,17 @@ export function getVariants(markup: string, base: string): EbayVariant[] {
 
 function getPresentVariants(markup: string, base: string): EbayVariant[] {
   const { variationsMap, menuItemMap, selectMenus } = readScriptRecord(markup, "MSKU");
-  if (!isRecord(variationsMap) || !isRecord(menuItemMap)) return [];
+  if (!isPlainRecord(variationsMap) || !isPlainRecord(menuItemMap)) return [];
   const choices = readChoices(menuItemMap, base);
   const drafts = new Map<string, VariantDraft>();
-  for (const menu of listOf(selectMenus).filter(isRecord).slice(0, MOST_MENUS)) {
+  for (const menu of listOf(selectMenus).filter(isPlainRecord).slice(0, MOST_MENUS)) {
     const theme = shortText(firstSet(menu.displayLabel, menu.name, "Option"));
     for (const choice of choicesOf(menu, choices)) {
       for (const id of choice.variationIds) choose(draftOf(drafts, id), theme, choice);
     }
   }
   for (const [id, model] of Object.entries(variationsMap)) {
-    if (isRecord(model)) Object.assign(draftOf(drafts, id), offerOf(model));
+    if (isPlainRecord(model)) Object.assign(draftOf(drafts, id), offerOf(model));
   }
   return compactVariants(drafts.values());
 }
@@ -49,13 +50,13 @@ function getPresentVariants(markup: string, base: string): EbayVariant[] {
 /** The older form says of each variant what was chosen; the present one says of each choice whose it is. */
 function getLegacyVariants(markup: string, base: string): EbayVariant[] {
   const { itemVariationsMap, menuItemMap } = readScriptRecord(markup, "itmVarModel", ["'", '"']);
-  if (!isRecord(itemVariationsMap) || !isRecord(menuItemMap)) return [];
+  if (!isPlainRecord(itemVariationsMap) || !isPlainRecord(menuItemMap)) return [];
   const choices = readChoices(menuItemMap, base);
   const drafts = Object.entries(itemVariationsMap).map(([id, variation]) => {
     const draft = newDraft(id);
-    if (!isRecord(variation)) return draft;
+    if (!isPlainRecord(variation)) return draft;
     for (const [theme, choiceId] of Object.entries(
-      isRecord(variation.traitValuesMap) ? variation.traitValuesMap : {},
+      isPlainRecord(variation.traitValuesMap) ? variation.traitValuesMap : {},
     )) {
       const choice = choices.get(textOf(choiceId));
       if (choice) choose(draft, shortText(theme), choice);
@@ -84,12 +85,12 @@ interface Choice {
 }
 
 function readChoices(menuItemMap: DataRecord, base: string): Map<string, Choice> {
-  const items = Object.entries(menuItemMap).filter((entry): entry is [string, DataRecord] => isRecord(entry[1]));
+  const items = Object.entries(menuItemMap).filter((entry): entry is [string, DataRecord] => isPlainRecord(entry[1]));
   return new Map(items.map(([id, item]) => [id, readChoice(item, base)]));
 }
 
 function readChoice(item: DataRecord, base: string): Choice {
-  const { url, URL: olderUrl } = isRecord(item.thumbnail) ? item.thumbnail : {};
+  const { url, URL: olderUrl } = isPlainRecord(item.thumbnail) ? item.thumbnail : {};
   return {
     value: shortText(firstSet(item.valueName, item.displayName, item.name)),
     picture: normalizeEbayImageUrl(firstSet(item.thumbnailUrl, item.thumbnailURL, url, olderUrl), base),
@@ -108,8 +109,10 @@ function choose({ attributes, pictures }: VariantDraft, theme: string, { value, 
 }
 
 function offerOf(model: DataRecord): Partial<VariantDraft> {
-  const price = firstSet(isRecord(model.binModel) && model.binModel.price, model.price);
-  const { value, convertedFromValue, displayPrice, currency, convertedFromCurrency } = isRecord(price) ? price : {};
+  const price = firstSet(isPlainRecord(model.binModel) && model.binModel.price, model.price);
+  const { value, convertedFromValue, displayPrice, currency, convertedFromCurrency } = isPlainRecord(price)
+    ? price
+    : {};
   return {
     price: numberFromPrice(value ?? convertedFromValue ?? displayPrice),
     currency: normalizeCurrency(firstSet(currency, convertedFromCurrency)),
@@ -129,7 +132,7 @@ function compactVariants(drafts: Iterable<VariantDraft>): EbayVariant[] {
     .filter(({ attributes }) => attributes.size > 0)
     .slice(0, MOST_VARIANTS)
     .map(({ attributes, pictures, ...offer }) =>
-      compactObject({
+      compact({
         ...offer,
         attributes: Object.fromEntries(attributes),
         media: [...new Set(pictures)].slice(0, MOST_MENUS).map(variantPicture),

@@ -1,4 +1,5 @@
-import { type DataRecord, isRecord, parseLooseJson } from "../../text/decoded-data.ts";
+import { isPlainRecord } from "../../../../common/exact-record.ts";
+import { type DataRecord, parseLooseJson } from "../../text/decoded-data.ts";
 
 type Quote = '"' | "'";
 
@@ -13,7 +14,7 @@ export function readScriptData(markup: string, key: string, quotes: readonly Quo
 
 export function readScriptRecord(markup: string, key: string, quotes?: readonly Quote[]): DataRecord {
   const data = readScriptData(markup, key, quotes);
-  return isRecord(data) ? data : {};
+  return isPlainRecord(data) ? data : {};
 }
 
 /** From the first bracket behind the key to the one that closes it; empty when none does. */
