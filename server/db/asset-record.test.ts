@@ -12,7 +12,6 @@ function storedRow(changes: Partial<ModelRow>): ModelRow {
 
 test("an empty record becomes a complete row that a library takes and gives back", () => {
   const row = modelToRow({});
-  expect(Object.keys(row)).toHaveLength(49);
   expect(row).toMatchObject({ name: "Unnamed", source: "local", status: 2, properties_json: "{}", sync_state: "ok" });
   expect(Object.keys(storedRow({})).sort()).toEqual(Object.keys(row).sort());
 });

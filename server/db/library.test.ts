@@ -5,8 +5,11 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { createTablesOfVersion, libraryOptions } from "../../testing/library.ts";
 import { type LibraryOptions, openLibrary } from "./library.ts";
+import { MIGRATIONS } from "./migrations/index.ts";
 
 const OLD_VERSION = 29;
+const VERSIONS = MIGRATIONS.map(({ version }) => version);
+const NEWEST_VERSION = Math.max(...VERSIONS);
 
 let options: LibraryOptions;
 let databasePath: string;
@@ -22,7 +25,7 @@ beforeEach(() => {
 
 test("a new library has every migration, gives space back, and opens again without a change", async () => {
   const tables = await withLibrary((db) => {
-    expect(versionsOf(db)).toHaveLength(32);
+    expect(versionsOf(db)).toEqual(VERSIONS);
     expect(db.pragma("auto_vacuum", { simple: true })).toBe(2);
     expect(db.pragma("journal_mode", { simple: true })).toBe("wal");
     return db.prepare("SELECT * FROM schema_migrations").all();
@@ -41,7 +44,7 @@ describe("an old library", () => {
 
   test("is copied as it was, then brought to the newest version with its rows", async () => {
     await withLibrary((db) => {
-      expect(versionsOf(db).at(-1)).toBe(41);
+      expect(versionsOf(db).at(-1)).toBe(NEWEST_VERSION);
       expect(db.prepare("SELECT id, name, code FROM models").all()).toEqual([
         { id: "a", name: "Gear", code: expect.stringMatching(/^3D-[0-9A-Z]{4}-[A-Z2-9]{4}$/) },
       ]);
@@ -105,12 +108,12 @@ test("others may write while a library is opened that needs no change", async ()
 
 test("an empty file is a new library, unless there are records of assets", async () => {
   writeFileSync(databasePath, "");
-  await withLibrary((db) => expect(versionsOf(db)).toHaveLength(32));
+  await withLibrary((db) => expect(versionsOf(db)).toEqual(VERSIONS));
   writeFileSync(databasePath, "");
   const record = putFile(join(options.metadataDir, "a.json"));
   await expect(openLibrary(options)).rejects.toThrow("ERR_DB_INTEGRITY_CHECK");
   rmSync(databasePath);
-  await withLibrary((db) => expect(versionsOf(db)).toHaveLength(32));
+  await withLibrary((db) => expect(versionsOf(db)).toEqual(VERSIONS));
   expect(existsSync(record)).toBe(true);
 });
 
@@ -119,7 +122,7 @@ describe("a library that can't be used is refused and keeps every byte", () => {
     { library: "no database at all", code: "ERR_DB_INTEGRITY_CHECK", spoil: () => overwrite(0, 4096) },
     { library: "a damaged one", code: "ERR_DB_INTEGRITY_CHECK", spoil: () => overwrite(4096, 5 * 4096) },
     { library: "an emptied one", code: "ERR_DB_INTEGRITY_CHECK", spoil: () => writeFileSync(databasePath, "") },
-    { library: "a newer one", code: "ERR_DB_NEWER_THAN_APP", version: 42 },
+    { library: "a newer one", code: "ERR_DB_NEWER_THAN_APP", version: NEWEST_VERSION + 1 },
     { library: "one of an invalid version", code: "ERR_DB_SCHEMA_VERSION_INVALID", version: 2n ** 60n },
   ];
   for (const { library, code, version, spoil } of refusals) {
@@ -197,7 +200,7 @@ describe("the old library in db.json", () => {
       await expect(openLibrary(options)).rejects.toThrow(code);
       expect(contentOf(databasePath)).toEqual([]);
       rmSync(legacyPath);
-      await withLibrary((db) => expect(versionsOf(db)).toHaveLength(32));
+      await withLibrary((db) => expect(versionsOf(db)).toEqual(VERSIONS));
     });
   }
 });

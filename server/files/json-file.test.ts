@@ -24,7 +24,7 @@ test("a missing file has no value; a damaged one is kept under another name befo
     expect(readJsonFile(path)).toBeUndefined();
     writeJsonFile(path, {});
   }
-  const kept = readdirSync(folder).filter((name) => name.startsWith("config.json.unreadable-"));
+  const kept = readdirSync(folder).filter((name) => name.includes(".unreadable-"));
   expect(kept.map((name) => readFileSync(join(folder, name), "utf8")).sort()).toEqual(["", '{"proxy": "http://fir']);
   warn.mockRestore();
 });

@@ -1,10 +1,13 @@
 import { afterEach, expect, test, vi } from "vitest";
+import { BUILTIN_TOOL_RISK } from "../../../common/agent-tool-spec.ts";
+import { openAssetLibrary } from "../../../testing/asset-library.ts";
 import { openPluginProgram } from "../../../testing/plugin-program.ts";
 import { PolicyEngine } from "../../assistant/policy-engine.ts";
 import { createToolGateway } from "../../assistant/tool-gateway.ts";
 import { createBuiltinTools } from "../../assistant/tools/builtin-tools.ts";
 import { completionGuard } from "../../plugins/completion-guard.ts";
 import { storePluginTool } from "../../plugins/tool-registry.ts";
+import { createProductTools } from "../../products/tools/product-tools.ts";
 import { registerAgentToolRoutes } from "./agent-tools.ts";
 
 afterEach(() => void vi.useRealTimers());
@@ -140,9 +143,8 @@ test("the list has all tools with their risks, and those that an older release h
     JSON.stringify(older),
   );
   const { tools } = (await ask("GET /api/agent/tools")).body;
-  expect(tools).toHaveLength(18);
   expect(tools[0]).toMatchObject({ name: "search_models", source: "builtin", riskLevel: "L0", mcpExposed: true });
-  expect(tools.slice(16)).toMatchObject([
+  expect(tools.slice(-2)).toMatchObject([
     { name: "tidier:sort", description: "Sorts", source: "plugin", riskLevel: "L3", mcpExposed: false },
     { name: "tidier:count", pluginId: "tidier", legacy: true, riskLevel: "L2" },
   ]);
@@ -154,6 +156,12 @@ test("the list has all tools with their risks, and those that an older release h
     sideEffects: "write-or-external",
   });
   expect(await call("constructor")).toMatchObject({ status: 404 });
+});
+
+test("each tool of the server has a risk: without one, a deletion would run unasked", () => {
+  const library = openAssetLibrary();
+  const tools = { ...createBuiltinTools(library), ...createProductTools(library) };
+  expect(Object.keys(tools).sort()).toEqual(Object.keys(BUILTIN_TOOL_RISK).sort());
 });
 
 test("what a tool refuses is answered, what it can't do at all has failed", async () => {

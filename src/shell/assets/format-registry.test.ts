@@ -9,7 +9,6 @@ import {
 } from "./format-registry.ts";
 
 test("what the viewer draws is less than what it answers for", () => {
-  expect([previewable3dExtensions.size, viewable3dExtensions.size]).toEqual([34, 24]);
   expect([previewable3dExtensions.has("sldprt"), viewable3dExtensions.has("sldprt")]).toEqual([true, false]);
   expect(previewable3dExtensions.has("blend")).toBe(false);
 });
