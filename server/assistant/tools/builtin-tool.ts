@@ -4,6 +4,12 @@ import type { UnknownRecord } from "../../../common/exact-record.ts";
 /** A tool that the server runs itself. How risky it is stands in `BUILTIN_TOOL_RISK`. */
 export interface BuiltinTool {
   description: string;
+  /** What outside agents are told; the tool's name when it is left out. */
+  inEnglish?: string;
+  /** What the planner is told; the tool's name when it is left out. */
+  forPlanner?: string;
+  /** The members of the answer that later steps of a plan can use; unknown when left out. */
+  outputs?: readonly string[];
   /** A JSON schema of the arguments. It tells callers what to send; nobody checks them against it. */
   parameters: object;
   /** Whether the program that serves outside assistants offers the tool, too. */

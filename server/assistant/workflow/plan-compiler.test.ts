@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
+import { openAssetLibrary } from "../../../testing/asset-library.ts";
 import { openTestLibrary } from "../../../testing/library.ts";
 import { storePluginTool } from "../../plugins/tool-registry.ts";
+import { createBuiltinTools } from "../tools/builtin-tools.ts";
 import { PlanCompiler } from "./plan-compiler.ts";
 import { readPlan } from "./workflow-plan.ts";
 
@@ -53,7 +55,7 @@ for (const [what, steps, errors, warnings = []] of plans) {
     const db = openTestLibrary();
     const outputSchema = { type: "object", properties: { job: { type: "string" } } };
     storePluginTool(db, "p", "print", { description: "Prints", effect: "physical", outputSchema });
-    const compiler = new PlanCompiler(db, new Set(["get_stats", "search_models", "get_model"]));
+    const compiler = new PlanCompiler(db, new Map(Object.entries(createBuiltinTools(openAssetLibrary()))));
     const ok = errors.length === 0;
     expect(compiler.compile(readPlan(JSON.stringify({ steps })))).toEqual({ ok, errors, warnings });
   });

@@ -3,6 +3,7 @@ import { defaultRiskForEffect } from "../../../common/agent-tool-spec.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { problemUnless } from "../../../common/problem-unless.ts";
 import { readPluginToolSpec } from "../../plugins/tool-registry.ts";
+import type { BuiltinTools } from "../tools/builtin-tool.ts";
 import { readStepReference } from "./step-arguments.ts";
 import type { WorkflowPlan, WorkflowStep } from "./workflow-plan.ts";
 
@@ -13,26 +14,12 @@ export interface CompiledPlan {
   warnings: string[];
 }
 
-type KnownTools = Pick<ReadonlySet<string>, "has">;
-
-/** The members of what the server's own tools answer; of a tool that isn't here, nothing is known. */
-const BUILTIN_OUTPUTS = new Map([
-  ["search_models", ["models", "count"]],
-  ["get_model", ["id", "name", "tags"]],
-  ["update_model", ["id", "name"]],
-  ["create_model", ["id", "name"]],
-  ["delete_model", ["ok"]],
-  ["get_stats", ["total", "printed", "withFiles"]],
-  ["find_duplicates", ["duplicates"]],
-  ["list_collections", ["collections"]],
-]);
-
 /** Finds what is wrong with a plan before anything of it runs. What follows from that is up to the caller. */
 export class PlanCompiler {
   readonly #db: Database;
-  readonly #builtinTools: KnownTools;
+  readonly #builtinTools: Pick<BuiltinTools, "has" | "get">;
 
-  constructor(db: Database, builtinTools: KnownTools) {
+  constructor(db: Database, builtinTools: Pick<BuiltinTools, "has" | "get">) {
     this.#db = db;
     this.#builtinTools = builtinTools;
   }
@@ -65,9 +52,9 @@ export class PlanCompiler {
     });
   }
 
-  #outputsOf(tool: string): string[] | undefined {
+  #outputsOf(tool: string): readonly string[] | undefined {
     const declared = readPluginToolSpec(this.#db, tool)?.outputSchema?.properties;
-    return BUILTIN_OUTPUTS.get(tool) ?? (isPlainRecord(declared) ? Object.keys(declared) : undefined);
+    return this.#builtinTools.get(tool)?.outputs ?? (isPlainRecord(declared) ? Object.keys(declared) : undefined);
   }
 
   #riskWarnings({ id, tool }: WorkflowStep): string[] {

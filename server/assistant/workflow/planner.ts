@@ -12,18 +12,6 @@ export interface PlannerServices {
   builtinTools: BuiltinTools;
 }
 
-/** What the planner is told of the server's own tools; the others go by their names. */
-const DESCRIPTIONS = new Map([
-  ["search_models", "搜索模型库，返回 models 数组"],
-  ["get_model", "获取单个模型详情"],
-  ["update_model", "更新模型属性（tags/notes/rating/collectionId等）"],
-  ["create_model", "新建模型条目"],
-  ["delete_model", "软删除模型"],
-  ["get_stats", "获取库统计信息"],
-  ["find_duplicates", "查找重复模型名称"],
-  ["list_collections", "列出所有合集"],
-]);
-
 const EXAMPLE = {
   feasible: true,
   reason: "为什么可行或不可行",
@@ -64,9 +52,9 @@ export async function planWorkflow(
 }
 
 function describeTools(services: PlannerServices): object[] {
-  const builtin = [...services.builtinTools].map(([name, { parameters }]) => ({
+  const builtin = [...services.builtinTools].map(([name, { parameters, forPlanner = name }]) => ({
     name,
-    description: DESCRIPTIONS.get(name) ?? name,
+    description: forPlanner,
     parameters, // else the model would have to guess the names of the arguments
     outputs: name === "search_models" ? { models: "array", count: "number" } : { id: "string" },
   }));

@@ -3,17 +3,6 @@ import { askLibrary } from "../../assets/library-questions.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { createAgentOpenApi } from "./agent-openapi.ts";
 
-const DESCRIPTIONS: ReadonlyMap<string, string> = new Map([
-  ["search_models", "Search the model library"],
-  ["get_model", "Get model details"],
-  ["update_model", "Update model information"],
-  ["create_model", "Create a model entry"],
-  ["delete_model", "Soft-delete a model"],
-  ["get_stats", "Get library statistics"],
-  ["find_duplicates", "Find duplicate models"],
-  ["list_collections", "List all collections"],
-]);
-
 const ENDPOINTS = {
   search: "GET /api/models?q=...&tags=...&source=...&rating=...",
   getModel: "GET /api/models/:id",
@@ -39,7 +28,7 @@ export function registerAgentContextRoutes(
   app.get("/api/agent/context", async (_req, res) => {
     res.json({
       ...(await askLibrary(db, "describeLibrary")),
-      availableTools: [...BUILTIN_TOOLS.keys()].map((name) => ({ name, description: DESCRIPTIONS.get(name) ?? name })),
+      availableTools: [...BUILTIN_TOOLS].map(([name, { inEnglish = name }]) => ({ name, description: inEnglish })),
       apiVersion: "2.0",
       endpoints: ENDPOINTS,
     });
