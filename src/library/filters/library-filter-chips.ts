@@ -4,26 +4,10 @@ import { byId, el } from "../../shell/element.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { libraryStore } from "../../shell/store.ts";
+import { FILTER_PARAMETERS } from "../listing/model-query.ts";
 import { filterText, filterValueText } from "./filter-texts.ts";
 
-/** The filters that chips are made of, in the chips' order. */
-const CHIP_FILTERS: readonly ListFilter[] = [
-  "assetTypes",
-  "fileFormats",
-  "fileStates",
-  "coverStates",
-  "sources",
-  "tags",
-  "projects",
-  "dateRanges",
-  "ratings",
-  "colors",
-  "favorites",
-  "inboxStates",
-  "analysisStates",
-  "previewStates",
-  "storageModes",
-];
+const CHIP_FILTERS = Object.keys(FILTER_PARAMETERS) as ListFilter[];
 
 let app: Pick<AppContext, "fetchModels"> = standBy;
 

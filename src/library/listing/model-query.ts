@@ -12,23 +12,24 @@ const SORTS: Readonly<Record<string, string>> = {
   order_asc: "order_asc",
 };
 
-const FILTER_PARAMETERS: readonly (readonly [parameter: string, filter: ListFilter])[] = [
-  ["asset_type", "assetTypes"],
-  ["file_format", "fileFormats"],
-  ["file_state", "fileStates"],
-  ["cover_state", "coverStates"],
-  ["source", "sources"],
-  ["tag_any", "tags"],
-  ["project_any", "projects"],
-  ["date_range", "dateRanges"],
-  ["rating_any", "ratings"],
-  ["color_any", "colors"],
-  ["favorite_state", "favorites"],
-  ["inbox_any", "inboxStates"],
-  ["analysis_any", "analysisStates"],
-  ["preview_any", "previewStates"],
-  ["storage_mode", "storageModes"],
-];
+/** What the server calls the filters that narrow the list, in the order in which their chips stand. */
+export const FILTER_PARAMETERS: Readonly<Record<Exclude<ListFilter, "optionalFields">, string>> = {
+  assetTypes: "asset_type",
+  fileFormats: "file_format",
+  fileStates: "file_state",
+  coverStates: "cover_state",
+  sources: "source",
+  tags: "tag_any",
+  projects: "project_any",
+  dateRanges: "date_range",
+  ratings: "rating_any",
+  colors: "color_any",
+  favorites: "favorite_state",
+  inboxStates: "inbox_any",
+  analysisStates: "analysis_any",
+  previewStates: "preview_any",
+  storageModes: "storage_mode",
+};
 
 /** The parameter that stands for a scope; its value is the scope's id unless it is written here. */
 const SCOPE_PARAMETERS: Readonly<Record<ScopeType, readonly [parameter: string, value?: string] | null>> = {
@@ -54,7 +55,7 @@ export function buildModelQuery(
   const sort = Object.hasOwn(SORTS, filters.sortBy) ? SORTS[filters.sortBy]! : SORTS.addedAt_desc!;
   const query = new URLSearchParams({ page: String(page), limit: String(limit), sort });
   if (filters.query) query.set("q", filters.query);
-  for (const [parameter, filter] of FILTER_PARAMETERS) {
+  for (const [filter, parameter] of Object.entries(FILTER_PARAMETERS) as [ListFilter, string][]) {
     const values = filter === "dateRanges" ? widestRange(filters.dateRanges) : filters[filter];
     if (values.length > 0) query.set(parameter, values.join(","));
   }
