@@ -5,7 +5,7 @@ import {
   type CatalogRow,
   createLocalImportCatalog,
   type ImportCatalog,
-} from "../files/import-dedup-policy.ts";
+} from "./import-dedup-policy.ts";
 
 const ROWS_PER_TURN = 1000;
 

@@ -4,7 +4,7 @@ import { fileURLToPath } from "node:url";
 import { isPlainRecord, type UnknownRecord } from "../../common/exact-record.ts";
 import { isValidPluginId, pluginIdOf } from "../../common/plugin-platform.ts";
 import { builtFolder } from "../files/built.ts";
-import { createFileMemory } from "../files/file-memory.ts";
+import { createFileMemory } from "./file-memory.ts";
 
 /** One folder that holds a plug-in. */
 export interface DiscoveredPlugin {

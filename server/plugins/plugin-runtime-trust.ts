@@ -4,7 +4,7 @@ import type { UnknownRecord } from "../../common/exact-record.ts";
 import { MANIFEST, objectDigest, readBuildManifest } from "../access/build-manifest.ts";
 import type { RuntimeIdentityClaim } from "../access/runtime-identity.ts";
 import { digest } from "../files/exact-folder.ts";
-import { createFileMemory, type LookIntoFile } from "../files/file-memory.ts";
+import { createFileMemory, type LookIntoFile } from "./file-memory.ts";
 import {
   afresh,
   checkedFolder,

@@ -1,7 +1,7 @@
 import type { Database } from "better-sqlite3";
 import type { LibraryStats } from "../../../common/library-figures.ts";
-import { HAS_FILE_ROW } from "../../db/model-filter-query.ts";
-import { appendSmartRules } from "../../db/smart-rules.ts";
+import { HAS_FILE_ROW } from "./model-filter-query.ts";
+import { appendSmartRules } from "./smart-rules.ts";
 
 const RECENT_MS = 7 * 86_400_000;
 const MAX_TAGS = 50;

@@ -1,7 +1,7 @@
 import type { Database } from "better-sqlite3";
 import type { LibraryFacets } from "../../../common/library-figures.ts";
-import { sanitizeFts } from "../../db/full-text-query.ts";
-import type { FacetScopes } from "../../db/model-facets.ts";
+import { sanitizeFts } from "./full-text-query.ts";
+import type { FacetScopes } from "./model-facets.ts";
 import {
   appendAssetTypeFilter,
   appendCoverStateFilter,
@@ -11,9 +11,9 @@ import {
   HAS_FILE_ROW,
   normalizeMultiValue,
   placeholders,
-} from "../../db/model-filter-query.ts";
-import type { Scope } from "../../db/scope-census.ts";
-import { appendSmartRules } from "../../db/smart-rules.ts";
+} from "./model-filter-query.ts";
+import type { Scope } from "./scope-census.ts";
+import { appendSmartRules } from "./smart-rules.ts";
 
 /** The query keys as they arrive: a text, or a list when a key was repeated. */
 export type ModelListQuery = Readonly<Record<string, unknown>>;

@@ -1,11 +1,11 @@
 import type { Database } from "better-sqlite3";
 import type { LibraryFacets, ScopeSummary } from "../../../common/library-figures.ts";
 import { type AssetRecord, type ModelRow, rowToModel } from "../../db/asset-record.ts";
-import { readModelFacets } from "../../db/model-facets.ts";
-import { registerModelFilters } from "../../db/model-filter-query.ts";
-import { readModelScopeSummary } from "../../db/model-scope-summary.ts";
-import { createCensusTaker, type Scope } from "../../db/scope-census.ts";
+import { readModelFacets } from "./model-facets.ts";
+import { registerModelFilters } from "./model-filter-query.ts";
 import { firstText, type ModelListQuery, readListScopes } from "./model-list-conditions.ts";
+import { readModelScopeSummary } from "./model-scope-summary.ts";
+import { createCensusTaker, type Scope } from "./scope-census.ts";
 
 export interface ModelListResult {
   models: AssetRecord[];

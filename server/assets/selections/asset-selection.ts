@@ -1,6 +1,6 @@
 import type { Database } from "better-sqlite3";
 import { type AssetRecord, type ModelRow, rowToModel } from "../../db/asset-record.ts";
-import { placeholders } from "../../db/model-filter-query.ts";
+import { placeholders } from "../list/model-filter-query.ts";
 
 export const MAX_EXPORTED_ASSETS = 50_000;
 

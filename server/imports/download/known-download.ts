@@ -1,8 +1,8 @@
 import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { parseArr } from "../../db/asset-record.ts";
-import { type CatalogRow, createLocalImportCatalog } from "../../files/import-dedup-policy.ts";
 import { findVerifiedContentMatch } from "../folder/verified-content-match.ts";
+import { type CatalogRow, createLocalImportCatalog } from "../import-dedup-policy.ts";
 import { UNTITLED_CAPTURE } from "./download-records.ts";
 
 export interface KnownAsset {

@@ -8,7 +8,7 @@ import {
   normalizeImportPlan,
   normalizeImportReceipt,
 } from "../../../common/import-contracts.ts";
-import type { ImportConflict } from "../../files/import-dedup-policy.ts";
+import type { ImportConflict } from "../import-dedup-policy.ts";
 import type { GroupingStrategy } from "./folder-inventory.ts";
 
 const ITEM_KINDS = ["unit", "ignored", "scan-root"] as const;

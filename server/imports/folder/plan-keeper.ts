@@ -2,7 +2,7 @@ import {
   addLocalImportCatalogRecord,
   type ImportCatalog,
   removeLocalImportCatalogRecord,
-} from "../../files/import-dedup-policy.ts";
+} from "../import-dedup-policy.ts";
 import type { PreparedUnit } from "./folder-unit-import.ts";
 import type { FolderUnit } from "./folder-units.ts";
 

@@ -1,8 +1,4 @@
-import {
-  addLocalImportCatalogRecord,
-  type CatalogRecord,
-  type ImportCatalog,
-} from "../../files/import-dedup-policy.ts";
+import { addLocalImportCatalogRecord, type CatalogRecord, type ImportCatalog } from "../import-dedup-policy.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import type { FolderUnitDecision } from "./unit-decision.ts";
 

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createLibraryFolder, putFile } from "../../../testing/folders.ts";
-import { type CatalogRow, createLocalImportCatalog } from "../../files/import-dedup-policy.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
+import { type CatalogRow, createLocalImportCatalog } from "../import-dedup-policy.ts";
 import { describeImportUnit } from "./folder-units.ts";
 import { decideFolderUnit, folderDuplicateDecisionKey } from "./unit-decision.ts";
 import { parseFilenameMetadata } from "./unit-name.ts";

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
 import { relative, resolve } from "node:path";
 import { isPlainRecord } from "../../../common/exact-record.ts";
-import { decideLocalImport, type ImportCatalog, type ImportConflict } from "../../files/import-dedup-policy.ts";
 import { sourcePathHash } from "../../files/source-path-hash.ts";
+import { decideLocalImport, type ImportCatalog, type ImportConflict } from "../import-dedup-policy.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import { comparablePath } from "./portable-path.ts";
 import { findVerifiedContentMatch } from "./verified-content-match.ts";

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { FileState } from "../../files/file-state.ts";
-import type { CatalogRecord, ImportCatalog } from "../../files/import-dedup-policy.ts";
 import type { FileThread } from "../../files/ordered-copies.ts";
+import type { CatalogRecord, ImportCatalog } from "../import-dedup-policy.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import { addPlannedAsset } from "./planned-assets.ts";

@@ -3,8 +3,8 @@ import { archiveOf, readArchiveAddress } from "../../../common/archive-address.t
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, findFileToRead } from "../../files/asset-files.ts";
-import type { CatalogRecord } from "../../files/import-dedup-policy.ts";
 import { hashLocalFileContent } from "../../files/local-file-identity.ts";
+import type { CatalogRecord } from "../import-dedup-policy.ts";
 import { extensionOf } from "./folder-inventory.ts";
 
 /** `originalArchive` marks the copy of the archive whose members the other entries are. */

@@ -11,8 +11,8 @@ import {
 } from "../../../common/plugin-platform.ts";
 import { objectDigest } from "../../access/build-manifest.ts";
 import { createExactReader, type FileIdentity, type FileMap, identityOf } from "../../files/exact-folder.ts";
-import type { LookIntoFile } from "../../files/file-memory.ts";
 import { withAncestors } from "../../files/owned-path-operations.ts";
+import type { LookIntoFile } from "../file-memory.ts";
 import type { DiscoveredPlugin, PluginDiscovery } from "../plugin-discovery.ts";
 import { MAX_PLUGIN_FILE_BYTES, MAX_PLUGIN_PACKAGE_BYTES } from "./package-files.ts";
 

@@ -1,7 +1,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { fileState } from "../../files/file-memory.ts";
 import { createParseCache } from "../../files/parse-cache.ts";
+import { fileState } from "../file-memory.ts";
 import type { DiscoveredPlugin } from "../plugin-discovery.ts";
 import { listPackageFolder, type PackageFile, PLUGIN_SIGNATURE_FILE } from "./package-files.ts";
 import { type PackageVerification, verifyPackageEntries } from "./plugin-signing.ts";

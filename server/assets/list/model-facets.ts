@@ -1,5 +1,5 @@
 import type { Database } from "better-sqlite3";
-import type { FacetValue, LibraryFacets } from "../../common/library-figures.ts";
+import type { FacetValue, LibraryFacets } from "../../../common/library-figures.ts";
 import type { Counts } from "./census.ts";
 import { createCensusTaker, type Scope } from "./scope-census.ts";
 

@@ -1,7 +1,7 @@
 import type { Database } from "better-sqlite3";
-import { isPlainRecord } from "../../common/exact-record.ts";
-import { fallbackCoverUrl } from "../../common/fallback-cover.ts";
-import { parseArr } from "./asset-record.ts";
+import { isPlainRecord } from "../../../common/exact-record.ts";
+import { fallbackCoverUrl } from "../../../common/fallback-cover.ts";
+import { parseArr } from "../../db/asset-record.ts";
 
 const MAX_VALUES = 100;
 const MAX_VALUE_LENGTH = 128;

@@ -1,5 +1,5 @@
 import { lstatSync } from "node:fs";
-import { createParseCache } from "./parse-cache.ts";
+import { createParseCache } from "../files/parse-cache.ts";
 
 /** Answers what `look` finds in the file. */
 export type LookIntoFile = <Found extends object>(path: string, look: () => Found) => Found;

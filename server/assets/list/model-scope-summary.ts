@@ -1,5 +1,5 @@
 import type { Database } from "better-sqlite3";
-import type { ScopeSummary } from "../../common/library-figures.ts";
+import type { ScopeSummary } from "../../../common/library-figures.ts";
 import { createCensusTaker, type Scope } from "./scope-census.ts";
 
 /** How many assets a scope or a WHERE clause over `models` selects, and how many files they have. */

@@ -1,4 +1,4 @@
-import { tryParse } from "./asset-record.ts";
+import { tryParse } from "../../db/asset-record.ts";
 import { HAS_FILE_ROW } from "./model-filter-query.ts";
 
 /** A condition of a smart collection. */
