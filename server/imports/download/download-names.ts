@@ -1,3 +1,4 @@
+import { FORMAT_CAPABILITIES } from "../../../common/format-capabilities.ts";
 import { containsCredential, pathHoldsCredential } from "../../../common/import-contract-values.ts";
 import { addressWithoutSecrets } from "../../core/diagnostic-redaction.ts";
 import { cutText, shortenName } from "../../files/short-name.ts";
@@ -5,12 +6,15 @@ import { cutText, shortenName } from "../../files/short-name.ts";
 // What a download and the page that it comes from are called: on the disk, in the library and in records. The desktop
 // process uses the same functions, so that a file is looked up under the name that it was saved under.
 
+/** Models of the web's own formats stay outside: pages load them only to show them. */
+const NOT_TAKEN = ["gltf", "glb", "dae"];
+
 /** The models that are taken into the library when they are downloaded. */
-export const MODEL_EXTENSIONS: ReadonlySet<string> = new Set([
-  ...[".stl", ".3mf", ".obj", ".step", ".stp", ".igs", ".iges", ".amf", ".ply", ".f3d", ".fcstd", ".gcode", ".gco"],
-  ...[".dxf", ".3dm", ".plt", ".fbx", ".3ds", ".usd", ".usda", ".usdc", ".usdz", ".blend", ".sldprt", ".sldasm"],
-  ...[".jt", ".x_t", ".x_b", ".sat", ".sab", ".ipt", ".iam", ".prt"],
-]);
+export const MODEL_EXTENSIONS: ReadonlySet<string> = new Set(
+  FORMAT_CAPABILITIES.filter(
+    ({ assetType, extension }) => assetType === "3d_model" && !NOT_TAKEN.includes(extension),
+  ).map(({ extension }) => `.${extension}`),
+);
 
 const MAX_FILENAME = { maxLength: 180, maxBytes: 240 };
 const MAX_DISPLAY_NAME = 240;

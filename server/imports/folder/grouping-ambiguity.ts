@@ -1,4 +1,5 @@
 import { extname } from "node:path";
+import { extToType } from "../../../common/asset-types.ts";
 import type { FolderGroups } from "./folder-inventory.ts";
 
 /** What speaks against taking each top-level folder for a project of its own. */
@@ -17,16 +18,10 @@ const GENERIC_SUBFOLDER_NAMES: ReadonlySet<string> = new Set([
   ...["thumbnails", "thumbnail"],
 ]);
 
-const AMBIGUITY_MODEL_EXTS: ReadonlySet<string> = new Set([
-  ...[".stl", ".3mf", ".obj", ".step", ".stp", ".igs", ".iges", ".amf", ".ply", ".gltf", ".glb", ".dae"],
-  ...[".f3d", ".fcstd", ".gcode", ".gco", ".dxf", ".3dm", ".plt", ".fbx", ".3ds", ".usd", ".usda", ".usdc", ".usdz"],
-  ...[".blend", ".sldprt", ".sldasm", ".jt", ".x_t", ".x_b", ".sat", ".sab", ".ipt", ".iam", ".prt"],
-]);
-
 /** Null when the folder's projects can be told apart. */
 export function detectGroupingAmbiguity(groups: FolderGroups): GroupingAmbiguity | null {
   const rootFiles = groups.get(null) ?? [];
-  const rootHasModelFile = rootFiles.some((path) => AMBIGUITY_MODEL_EXTS.has(extname(path).toLowerCase()));
+  const rootHasModelFile = rootFiles.some((path) => extToType(extname(path)) === "3d_model");
   const genericSubfolders = [...groups.keys()].filter(
     (key): key is string => key !== null && GENERIC_SUBFOLDER_NAMES.has(key.toLowerCase()),
   );
