@@ -20,12 +20,13 @@ export function listApprovalSteps(
   { steps }: WorkflowPlan,
   { decisions }: PolicyDecision,
   getModelById: AssetServices["getModelById"],
+  argumentsOf: (step: WorkflowStep) => WorkflowStep["args"],
 ) {
   return steps.flatMap((step, index) => {
     const { mode, riskLevel } = decisions[index]!;
     if (mode === "auto") return [];
     const { id: stepId, tool, description, args } = step;
-    const affectedNames = approvalAffectedNames(step, getModelById);
+    const affectedNames = approvalAffectedNames({ ...step, args: argumentsOf(step) }, getModelById);
     return [{ stepId, tool, description: description || tool, args, riskLevel, mode, affectedNames }];
   });
 }
@@ -54,7 +55,7 @@ export function approvalResponse(runId: string, policy: PolicyDecision, required
 
 /** The assets that a step names itself. Those that it gets from an earlier step are known only when it runs. */
 function approvalAffectedNames({ args }: WorkflowStep, getModelById: AssetServices["getModelById"]): string[] {
-  const { id, modelId, ids, modelIds } = args;
-  const named = [id, modelId, ...listOf(ids), ...listOf(modelIds)].filter((value) => typeof value === "string");
+  const { id, assetId: target, modelId, ids, modelIds } = args;
+  const named = [id, target, modelId, ...listOf(ids), ...listOf(modelIds)].filter((value) => typeof value === "string");
   return [...new Set(named)].slice(0, MAX_NAMED_ASSETS).flatMap((assetId) => getModelById(assetId)?.name || []);
 }

@@ -1,6 +1,7 @@
 import type { UnknownRecord } from "../../../common/exact-record.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
 import type { PolicyEngine } from "../policy-engine.ts";
+import { resolveArguments } from "../workflow/step-arguments.ts";
 import type { WorkflowEngine } from "../workflow/workflow-engine.ts";
 import type { WorkflowPlan } from "../workflow/workflow-plan.ts";
 import type { WorkflowStepStates } from "../workflow/workflow-progress.ts";
@@ -27,7 +28,11 @@ export async function startPlan(
   const compileWarnings = workflowEngine.compilePlan(plan).warnings;
   const runId = workflowEngine.createRun(message, markApprovalSteps(plan, policy), inputContext);
   if (policy.mode !== "EXECUTE") {
-    const steps = listApprovalSteps(plan, policy, getModelById);
+    const onlyReads = policy.decisions.every(({ mode, riskLevel }) => mode !== "auto" || riskLevel === "L0");
+    const states = onlyReads ? (await workflowEngine.execute(runId)).states : {};
+    const argumentsOf = ({ args }: WorkflowPlan["steps"][number]) =>
+      resolveArguments(args, { context: inputContext, outputOf: (stepId) => states[stepId]?.output });
+    const steps = listApprovalSteps(plan, policy, getModelById, argumentsOf);
     return { question: { ...approvalResponse(runId, policy, steps), compileWarnings } };
   }
   const { status, states } = await workflowEngine.execute(runId);

@@ -59,6 +59,10 @@ export function updateProduct(
       requireVersion(asset, update.expectedVersion);
       const issues = validateProductVariantSchema(update.metadata.variants);
       if (issues.length > 0) throw invalidVariants(issues);
+      for (const field of ["price", "stock"]) {
+        const value = update.metadata[field];
+        if (textOf(value) && numberOf(value) === undefined) throw new Failure(400, `${field} must be a number.`);
+      }
       const now = nowIso();
       const fields = decideFields(asset, update, now);
       writeAssetFields(library, asset, fields);
