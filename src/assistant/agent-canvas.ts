@@ -127,7 +127,7 @@ function showStep({ type, payload }: ServerEvent): void {
 /** The agent's cursor travels to a card; there, the label says what happens to it. */
 function moveAgentCursorToCard(assetId: string, label = ""): void {
   const card = findCard(assetId);
-  if (!card) return;
+  if (!card?.offsetParent) return; // the library may be hidden
   const target = centreOf(card.getBoundingClientRect());
   cursor.removeAttribute("hidden");
   updateCanvasVisibility();

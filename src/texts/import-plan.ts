@@ -94,8 +94,8 @@ export const importPlan = {
     (count: Count) =>
       counted(
         count,
-        "item may conflict with existing assets. It will remain a review result and will not overwrite existing data.",
-        "items may conflict with existing assets. They will remain review results and will not overwrite existing data.",
+        "item looks like another asset. It won't be imported unless you choose “Keep both”.",
+        "items look like other assets. They won't be imported unless you choose “Keep both”.",
       ),
     (count: Count) => `${grouped(count)} 个条目可能与已有素材冲突，将留待确认，不会覆盖已有数据。`,
   ],

@@ -40,8 +40,8 @@ export const importRuns = {
     (count: Count) => `新增 ${grouped(count)} 个`,
   ],
   "importReceipt.review": [
-    (count: Count) => `${grouped(count)} to review`,
-    (count: Count) => `待确认 ${grouped(count)} 个`,
+    (count: Count) => `${grouped(count)} not imported`,
+    (count: Count) => `未导入 ${grouped(count)} 个`,
   ],
   "importReceipt.failed": [(count: Count) => `${grouped(count)} failed`, (count: Count) => `失败 ${grouped(count)} 个`],
   "importReceipt.outcome.imported": ["Added", "已新增"],

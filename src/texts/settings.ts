@@ -214,8 +214,12 @@ export const settings = {
   ],
   "settings.existingEntry": ["an existing entry", "已有条目"],
   "settings.reviewItemSuffix": [
-    (existing: string) => `(needs review: may be a duplicate of “${existing}”)`,
-    (existing: string) => `（待确认：可能与“${existing}”重复）`,
+    (existing: string) => `(not imported: looks like “${existing}”)`,
+    (existing: string) => `（未导入：可能与“${existing}”重复）`,
+  ],
+  "settings.reviewHint": [
+    "Some items weren't imported, since they look like other assets. To add them, choose “Review Import”, then “Keep both”. Items of Eagle need another name there first.",
+    "有条目因与其他素材相似而未导入。要添加它们，请选择“检查导入”，再选择“两者都保留”。Eagle 条目需先在 Eagle 中改名。",
   ],
   "settings.reusedItemSuffix": [
     (existing: string) => `(reused “${existing}”)`,

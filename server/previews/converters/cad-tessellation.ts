@@ -108,6 +108,8 @@ function shapeToParts(oc: OpenCascade, shape: Shape, budget: MeshBudget): Packed
   };
   const solids = forEachShape(oc, shape, "TopAbs_SOLID", addPart);
   if (solids === 0) addPart(shape);
+  // A solid that isn't quite closed is read as a shell, and may be most of the model.
+  else forEachShape(oc, shape, "TopAbs_SHELL", addPart, "TopAbs_SOLID");
   return parts;
 }
 
@@ -115,10 +117,11 @@ function shapeToParts(oc: OpenCascade, shape: Shape, budget: MeshBudget): Packed
 function forEachShape(
   oc: OpenCascade,
   root: Shape,
-  kind: "TopAbs_SOLID" | "TopAbs_FACE",
+  kind: "TopAbs_SOLID" | "TopAbs_SHELL" | "TopAbs_FACE",
   use: (found: Shape) => void,
+  outside: "TopAbs_SOLID" | "TopAbs_SHAPE" = "TopAbs_SHAPE",
 ): number {
-  const explorer = new oc.TopExp_Explorer_2(root, oc.TopAbs_ShapeEnum[kind], oc.TopAbs_ShapeEnum.TopAbs_SHAPE);
+  const explorer = new oc.TopExp_Explorer_2(root, oc.TopAbs_ShapeEnum[kind], oc.TopAbs_ShapeEnum[outside]);
   let count = 0;
   for (; explorer.More(); explorer.Next()) {
     const found = explorer.Current();

@@ -76,7 +76,7 @@ export interface OpenCascade {
     angularDeflection: number,
     inParallel: boolean,
   ) => Native;
-  TopAbs_ShapeEnum: Enumeration<"TopAbs_SOLID" | "TopAbs_FACE" | "TopAbs_SHAPE">;
+  TopAbs_ShapeEnum: Enumeration<"TopAbs_SOLID" | "TopAbs_SHELL" | "TopAbs_FACE" | "TopAbs_SHAPE">;
   TopAbs_Orientation: Enumeration<"TopAbs_REVERSED">;
   TopExp_Explorer_2: new (shape: Shape, wanted: unknown, excluded: unknown) => Explorer;
   TopoDS: { Face_1(shape: Shape): Shape };

@@ -10,6 +10,7 @@ export interface ListedRun {
   cancelRequested?: boolean;
   /** Epoch milliseconds. */
   createdAt?: number;
+  receipt?: { review?: number };
 }
 
 interface RunItem {

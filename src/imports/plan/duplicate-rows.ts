@@ -36,7 +36,7 @@ export function bindDuplicates(onChoice: () => Promise<void>): void {
 
 export function duplicateRow(candidate: DuplicateCandidate): HTMLElement {
   const { decisionKey, existingId, name, path, existingName, fileCount, size, userDecision } = candidate;
-  const incoming = translate("importPreflight.duplicateIncoming", name);
+  const incoming = translate("importPreflight.duplicateIncoming", fileCount === 1 && path ? lastPartOf(path) : name);
   // Such an asset is only planned: another file of the same import will become it, so there is nothing to look at yet.
   const isPlanned = existingId.startsWith("preview-");
   const existing = translate(
@@ -75,6 +75,9 @@ export function duplicateRow(candidate: DuplicateCandidate): HTMLElement {
   markChoice(row, dialogState.duplicateDecisions[decisionKey] ?? userDecision);
   return row;
 }
+
+/** Two files of one name differ by their ending. */
+const lastPartOf = (path: string) => path.split(/[\\/]/).at(-1)!;
 
 /** A new plan brings new rows; the one that the user has just decided about keeps the focus. */
 export function keepFocusedChoice(showRows: () => void): void {

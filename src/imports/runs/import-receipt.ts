@@ -47,7 +47,8 @@ export function showImportReceipt(receipt: Receipt, { status, runId }: { status:
   const list = el("ul", { className: "receipt-items" }, ...listed.map(receiptRow));
   const more =
     items.length > MAX_LISTED ? [el("p", { className: "hint" }, translate("settings.moreCount", items.length))] : [];
-  showFolderReceipt([sum, list, ...more]);
+  const hint = counts.review > 0 ? [el("p", { className: "hint" }, translate("settings.reviewHint"))] : [];
+  showFolderReceipt([sum, ...hint, list, ...more]);
 
   const isStopped = status === "cancelled";
   const tone = isStopped ? "warn" : toneOf(counts);

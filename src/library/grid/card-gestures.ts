@@ -1,5 +1,6 @@
 import type { AppContext } from "../../shell/app-context.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
+import { byId } from "../../shell/element.ts";
 import { isPopupOpen } from "../../shell/overlays/popup.ts";
 import { decideInboxAsset, type InboxDecision } from "../inbox/inbox-decision.ts";
 import { downloadMissingFile } from "../library-actions.ts";
@@ -66,6 +67,8 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
     event.preventDefault();
     const { shiftKey, ctrlKey, metaKey } = event;
     card.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, shiftKey, ctrlKey, metaKey }));
+    // The details lie behind all the cards that follow; closing them leads back to this one.
+    if (event.key === "Enter" && !(shiftKey || ctrlKey || metaKey) && app.isRpOpen()) byId("right-panel")?.focus();
   });
   cards.addEventListener("keydown", (event) => {
     const card = event.target as HTMLElement;
