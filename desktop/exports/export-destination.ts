@@ -4,7 +4,7 @@ import { isReallyWithin } from "../../server/files/contained-path.ts";
 import { freeNameWithNumber } from "../../server/files/free-name.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
 import type { DesktopFolders } from "../file-grants.ts";
-import type { ExportPlan } from "./export-plan.ts";
+import { EXPORT_MANIFEST, type ExportPlan } from "./export-plan.ts";
 
 export interface ExportSpace {
   requiredBytes: number;
@@ -42,6 +42,11 @@ export function isTaken(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined; // also a link that leads nowhere
 }
 
+/** Whether a folder is an export of ours: any other of that name may hold the very files that were imported. */
+export function isExport(path: string): boolean {
+  return isTaken(join(path, EXPORT_MANIFEST));
+}
+
 /** A name that nothing in the folder has, made of the wanted one. */
 export function freeNameIn(destination: string, name: string): string {
   return freeNameWithNumber(name, (candidate) => isTaken(join(destination, candidate)));
@@ -61,9 +66,16 @@ export function isShort({ requiredBytes, availableBytes }: ExportSpace): boolean
  * Gives a complete export its place, and answers it; null when something has it and is to stay. What the export replaces
  * is moved to `backup` first.
  */
-export function publishExport(staging: string, { destination, plan, backup, folders }: PublishOptions): string | null {
+export function publishExport(
+  staging: string,
+  { destination, plan, isWhole, backup, folders }: PublishOptions,
+): string | null {
   const { conflictPolicy, scopeLabel, overwriteConfirmed } = plan;
-  const name = conflictPolicy === "rename" ? freeNameIn(destination, scopeLabel) : scopeLabel;
+  const isReplaceable = isWhole && isExport(join(destination, scopeLabel));
+  const name =
+    conflictPolicy === "rename" || (conflictPolicy === "overwrite" && !isReplaceable)
+      ? freeNameIn(destination, scopeLabel)
+      : scopeLabel;
   const target = join(destination, name);
   if (isTaken(target)) {
     if (conflictPolicy === "skip") return null;
@@ -78,6 +90,8 @@ export function publishExport(staging: string, { destination, plan, backup, fold
 interface PublishOptions {
   destination: string;
   plan: ExportPlan;
+  /** Only a whole export may take the place of an older one. */
+  isWhole: boolean;
   backup: string;
   folders: DesktopFolders;
 }

@@ -3,6 +3,7 @@ import type { ExportPreflight } from "../../common/desktop-records.ts";
 import type { DesktopFolders } from "../file-grants.ts";
 import {
   freeNameIn,
+  isExport,
   isShort,
   isTaken,
   measureExportSpace,
@@ -36,7 +37,8 @@ export async function prepareExport(
   const { sources, missing } = await findSources(plan, folders.downloads);
   const totalBytes = [...sources.values()].reduce((sum, { size }) => sum + size, 0);
   const space = await measureExportSpace(destination, totalBytes);
-  const overwriteNeedsConfirmation = collision && conflictPolicy === "overwrite" && !overwriteConfirmed;
+  const isReplaced = collision && conflictPolicy === "overwrite" && isExport(join(destination, scopeLabel));
+  const overwriteNeedsConfirmation = isReplaced && !overwriteConfirmed;
   const preflight: ExportPreflight = {
     contract: EXPORT_CONTRACT,
     ready: missing.length === 0 && !isShort(space) && !overwriteNeedsConfirmation,
@@ -50,7 +52,10 @@ export async function prepareExport(
     overwriteNeedsConfirmation,
     skippedByConflict: collision && conflictPolicy === "skip",
     desiredOutputName: scopeLabel,
-    outputName: conflictPolicy === "rename" ? freeNameIn(destination, scopeLabel) : scopeLabel,
+    outputName:
+      conflictPolicy === "rename" || (conflictPolicy === "overwrite" && !isReplaced)
+        ? freeNameIn(destination, scopeLabel)
+        : scopeLabel,
     ...(isShort(space) && { errorCode: "disk_full", error: NOT_ENOUGH_SPACE }),
   };
   return { plan, sources, preflight };

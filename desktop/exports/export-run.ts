@@ -60,7 +60,13 @@ export async function performExport(request: unknown, job: ExportJob): Promise<E
     const manifest = plan.includeMetadataManifest ? EXPORT_MANIFEST : null;
     if (manifest) await writeFile(join(staging, manifest), describeExport(plan, exported), { flag: "wx" });
     signal.throwIfAborted();
-    const published = publishExport(staging, { destination, plan, backup, folders });
+    const published = publishExport(staging, {
+      destination,
+      plan,
+      isWhole: receipt.failedFiles === 0,
+      backup,
+      folders,
+    });
     if (!published) return asSkipped(receipt);
     const status = receipt.failedFiles > 0 ? "partial" : "completed";
     return { ...receipt, status, manifest, outputName: basename(published), destination: published };

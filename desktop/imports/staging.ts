@@ -11,6 +11,7 @@ const PIECE_BYTES = 1024 * 1024;
 /** For files of one piece: opening streams for them takes much longer than copying. */
 const copyInThread = createFileCopier();
 
+const changedMeanwhile = () => new Error("The file changed while it was copied.");
 export const preparationCancelled = () =>
   Object.assign(new Error("Import preparation was cancelled."), { code: "IMPORT_CANCELLED" });
 const tooLittleSpace = (space: { requiredBytes: number; availableBytes: number; safetyBytes: number }) =>
@@ -34,7 +35,7 @@ export async function copyLocalImportFile(
 ): Promise<void> {
   try {
     signal?.throwIfAborted();
-    const { size } = await stat(sourcePath);
+    const { size, mtimeMs } = await stat(sourcePath);
     if (size <= PIECE_BYTES) {
       const bytes = await copyInThread(sourcePath, destinationPath);
       signal?.throwIfAborted();
@@ -43,6 +44,8 @@ export async function copyLocalImportFile(
     }
     const source = createReadStream(sourcePath, { highWaterMark: PIECE_BYTES });
     await pipeline(source, countBytes, createWriteStream(destinationPath, { flags: "wx" }), { signal });
+    const after = await stat(sourcePath);
+    if (after.size !== size || after.mtimeMs !== mtimeMs) throw changedMeanwhile();
   } catch (error) {
     throw signal?.aborted ? preparationCancelled() : error;
   }

@@ -21,7 +21,7 @@ export interface NotedFile {
 }
 
 /** Below the downloads folder: a file for each operation under way, with a line for everything that it touches. */
-const NOTES_FOLDER = ".unfinished";
+export const NOTES_FOLDER = ".unfinished";
 
 /**
  * Notes a file that may only stay if a row names it. Files and rows can't be changed in one step: should the process end

@@ -11,14 +11,19 @@ const refusal = (code: string) => Object.assign(new Error(code), { code });
 
 /** Puts assets back from their sidecars; each comes back whole or not at all. */
 export function createSidecarRestorer(db: Database, directory: string) {
-  const findAsset = db.prepare("SELECT 1 FROM models WHERE id = ?");
+  const readVersion = db.prepare<[string], number>("SELECT COALESCE(version, 1) FROM models WHERE id = ?").pluck();
+  /** The rows around it go with an asset's own, but for this one. */
+  const removeOld = ["models WHERE id", "model_collections WHERE modelId"].map((rows) =>
+    db.prepare(`DELETE FROM ${rows} = ?`),
+  );
   const addAsset = prepareModelInsert(db);
   const { addFile, addMembership, addMissingMirrors } = createMirrorWriter(db);
 
   const restoreAsset = db.transaction((id: string, sidecar: Record<string, unknown>): boolean => {
-    if (findAsset.get(id)) return false;
+    if (!isNewer(id, sidecar)) return false;
     checkFields(sidecar);
     const row = modelToRow(sidecar);
+    for (const statement of removeOld) statement.run(id);
     addAsset.run(row);
     restoreSnapshot(id, sidecar.indexSnapshot);
     const { folder, files, tags, collectionId } = sidecar;
@@ -26,11 +31,16 @@ export function createSidecarRestorer(db: Database, directory: string) {
     return true;
   });
 
-  /** False when the library has the asset. */
+  /** After a return to an older catalogue, the records of later changes are the only ones. */
+  function isNewer(id: string, { version }: Record<string, unknown>): boolean {
+    const known = readVersion.get(id);
+    return known === undefined || Number(version) > known;
+  }
+
+  /** False when the library has the asset as it is there, or as it was changed since. */
   return function restore(entry: Dirent): boolean {
     if (!entry.isFile()) throw refusal("SIDECAR_EXPECTED_REGULAR_FILE");
     const id = entry.name.slice(0, -".json".length);
-    if (findAsset.get(id)) return false;
     const sidecar = readSidecar(ownedPath(directory, entry.name));
     if (!isPlainRecord(sidecar) || !validReference(id) || sidecar.id !== id) throw refusal("SIDECAR_ID_MISMATCH");
     return restoreAsset.immediate(id, sidecar);

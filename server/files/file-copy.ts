@@ -1,4 +1,4 @@
-import { closeSync, fstatSync, mkdirSync, openSync, readSync, writeFileSync } from "node:fs";
+import { closeSync, fdatasyncSync, fstatSync, mkdirSync, openSync, readSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { createJobRunner } from "./worker-jobs.ts";
 
@@ -18,7 +18,7 @@ export function createFileCopier(): CopyFileIndependent {
 
 /**
  * Copies the bytes into a new file, which shares nothing with the source, and answers how many they are. Fails when there
- * is a file already, and when the source changes its size meanwhile: somebody is still writing it.
+ * is a file already, and when the source changes meanwhile: half old and half new it would be nobody's.
  *
  * Node's own copying never ends when the source becomes shorter meanwhile, and then the process can't end either.
  */
@@ -28,7 +28,9 @@ export function copyBytes(sourcePath: string, destinationPath: string): number {
   try {
     const copy = openSync(destinationPath, "wx");
     try {
-      return copyAll(source, copy);
+      const size = copyAll(source, copy);
+      fdatasyncSync(copy); // the catalogue is on the disk within moments, and the source may be deleted
+      return size;
     } finally {
       closeSync(copy);
     }
@@ -38,7 +40,7 @@ export function copyBytes(sourcePath: string, destinationPath: string): number {
 }
 
 function copyAll(source: number, copy: number): number {
-  const { size } = fstatSync(source);
+  const { size, mtimeMs } = fstatSync(source);
   const piece = Buffer.allocUnsafe(Math.min(size + 1, PIECE_BYTES));
   let copied = 0;
   while (copied <= size) {
@@ -47,6 +49,6 @@ function copyAll(source: number, copy: number): number {
     writeFileSync(copy, piece.subarray(0, length));
     copied += length;
   }
-  if (copied !== size) throw changedMeanwhile();
+  if (copied !== size || fstatSync(source).mtimeMs !== mtimeMs) throw changedMeanwhile();
   return copied;
 }

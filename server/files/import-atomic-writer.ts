@@ -1,5 +1,15 @@
 import { createHash } from "node:crypto";
-import { existsSync, linkSync, lstatSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import {
+  closeSync,
+  existsSync,
+  fdatasyncSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  rmSync,
+} from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 
@@ -164,8 +174,19 @@ function promote(entry: StagedEntry): void {
     keepBackup(finalPath, backupPath);
     entry.hasReplaced = true;
   }
+  if (kind === "file") sync(temporaryPath);
   renameSync(temporaryPath, finalPath);
   entry.isPromoted = true;
+}
+
+/** Without it, a power failure leaves an empty file that the catalogue takes for whole. */
+function sync(path: string): void {
+  const file = openSync(path, "r+");
+  try {
+    fdatasyncSync(file);
+  } finally {
+    closeSync(file);
+  }
 }
 
 /** A second name for the old file: should the process end now, the file is still in its place. */

@@ -50,7 +50,7 @@ export async function undoImport(services: UndoServices, run: StoredImportRun, a
 function trashCreatedAssets(db: Database, run: StoredImportRun) {
   const findAsset = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?");
   const trash = db.prepare("UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1 WHERE id = ?");
-  const findConflict = createConflictSearch(db, run.createdAt);
+  const findConflict = createConflictSearch(db, run);
   const deletedAt = new Date().toISOString();
   const trashed: ModelRow[] = [];
   const alreadyUndone: string[] = [];
@@ -78,15 +78,18 @@ function createdAssets({ items }: StoredImportRun): Set<string> {
 }
 
 /** Tells of an asset whether somebody has worked on it since the import, or with it. */
-function createConflictSearch(db: Database, importedAt: number) {
+function createConflictSearch(db: Database, { runId, createdAt }: StoredImportRun) {
   const wasModified = db.prepare(`
     SELECT 1 FROM audit_log
     WHERE resource = 'models' AND resourceId = ? AND action <> 'CREATE' AND ts >= ?
   `);
   const isReferenced = db.prepare("SELECT 1 FROM asset_edges WHERE source_asset_id = ? OR target_asset_id = ?");
-  const since = new Date(importedAt).toISOString();
+  const isCountedOn = db.prepare(
+    "SELECT 1 FROM import_items WHERE existing_asset_id = ? AND status = 'reused' AND run_id <> ?",
+  );
+  const since = new Date(createdAt).toISOString();
   return function findConflict(id: string): UndoConflict["reason"] | null {
     if (wasModified.get(id, since)) return "modified_after_import";
-    return isReferenced.get(id, id) ? "referenced_after_import" : null;
+    return isReferenced.get(id, id) || isCountedOn.get(id, runId) ? "referenced_after_import" : null;
   };
 }

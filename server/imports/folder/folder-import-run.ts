@@ -83,7 +83,8 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     const context = { library, request, collectionId, passCheckPoint, inspectInTurn, ...thread };
     const writeSidecars = createSidecarThread(services);
     const sidecars: Promise<void>[] = [];
-    const keepUp = createPlanKeeper(catalog);
+    const findLive = db.prepare("SELECT 1 FROM models WHERE id = ? AND deleted = 0");
+    const keepUp = createPlanKeeper(catalog, (id) => findLive.get(id) !== undefined);
     const left = [...units];
     const batch = createUnitBatch(db, (ended) => {
       const settled = ended.filter(keepUp); // the others are looked at anew

@@ -1,22 +1,31 @@
 import {
   addLocalImportCatalogRecord,
+  canonicalAssetName,
   type ImportCatalog,
   removeLocalImportCatalogRecord,
 } from "../import-dedup-policy.ts";
 import type { PreparedUnit } from "./folder-unit-import.ts";
 import type { FolderUnit } from "./folder-units.ts";
+import type { FolderUnitDecision } from "./unit-decision.ts";
 
 /**
  * Answers a function that hears what became of each unit, in their order. It answers false when nothing is true any more
- * that kept the unit out: its file was changed, or the asset that it was compared with never came or became another.
+ * that kept the unit out: its file was changed, or the asset that it was compared with never came, became another, or has
+ * gone to the trash since.
  */
-export function createPlanKeeper(catalog: ImportCatalog): (unit: PreparedUnit) => boolean {
+export function createPlanKeeper(
+  catalog: ImportCatalog,
+  isLive: (assetId: string) => boolean,
+): (unit: PreparedUnit) => boolean {
   /** Planned assets that aren't what the units after them were compared with. */
   const unlike = new Set<string>();
   /** Once is enough: some file systems tell of a change each time. */
   const foundChanged = new Set<FolderUnit>();
-  return function keepUp({ unit, planned, plannedTwins, asset, hasChanged }) {
+  return function keepUp({ unit, decided, planned, plannedTwins, asset, hasChanged }) {
     if (!planned) {
+      const gone = decided.conflicts.map(({ id }) => id).filter((id) => !isLive(id));
+      for (const id of gone) forget(id, unit, decided);
+      if (gone.length > 0) return false;
       const isOutdated = hasChanged && !foundChanged.has(unit);
       if (isOutdated) foundChanged.add(unit);
       return !isOutdated && !plannedTwins.some((id) => unlike.has(id));
@@ -26,4 +35,14 @@ export function createPlanKeeper(catalog: ImportCatalog): (unit: PreparedUnit) =
     if (asset) addLocalImportCatalogRecord(catalog, asset.stored);
     return true;
   };
+
+  function forget(assetId: string, { name }: FolderUnit, { fingerprint, sourceHash }: FolderUnitDecision): void {
+    const alike = [
+      catalog.byFingerprint.get(fingerprint ?? ""),
+      catalog.byName.get(canonicalAssetName(name)),
+      catalog.bySourceHash.get(sourceHash ?? ""),
+    ];
+    const records = alike.flatMap((known) => known ?? []).filter(({ id }) => id === assetId);
+    for (const record of records) removeLocalImportCatalogRecord(catalog, record);
+  }
 }

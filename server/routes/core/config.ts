@@ -1,5 +1,7 @@
+import { readdirSync } from "node:fs";
 import { isAbsolute } from "node:path";
 import type { Express } from "express";
+import { NOTES_FOLDER } from "../../assets/unfinished-notes.ts";
 import type { Settings } from "../../core/config.ts";
 import { makeFolder } from "../../core/managed-folders.ts";
 import type { RouteContext } from "../../route-context.ts";
@@ -47,7 +49,7 @@ export function registerConfigRoutes(app: Express, ctx: ConfigContext): void {
 
   app.post("/api/settings", localOnly, (req, res) => {
     const changes = requestedChanges(req.body);
-    const folderFault = faultOfFolder(changes.downloadsDir);
+    const folderFault = faultOfFolder(changes.downloadsDir, ctx.DIRS.downloads);
     if (folderFault) {
       res.status(400).json({ error: folderFault });
       return;
@@ -93,12 +95,15 @@ function requestedChanges(body: Settings): Settings {
 }
 
 /** The next start can't do without this folder, so a wrong one is refused now. None at all means the usual one. */
-function faultOfFolder(folder: unknown): string | null {
-  if (folder === undefined || folder === null || folder === "") return null;
+function faultOfFolder(folder: unknown, current: string): string | null {
+  if (folder === undefined || folder === null || folder === "" || folder === current) return null;
   if (typeof folder !== "string" || !isAbsolute(folder)) return "The downloads folder must be an absolute path.";
   try {
     makeFolder(folder);
-    return null;
+    // All that lies there counts as the library's own: a deleted asset would take the user's file of its name along.
+    const names = readdirSync(folder);
+    const isOurs = names.length === 0 || names.includes(NOTES_FOLDER);
+    return isOurs ? null : "Choose an empty folder for the library's files.";
   } catch (error) {
     return `The downloads folder can't be used: ${(error as Error).message}`;
   }
