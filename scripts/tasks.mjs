@@ -1,0 +1,146 @@
+// One command each for a fresh clone: installs what is missing, builds what is stale, then starts or tests.
+import { spawn } from "node:child_process";
+import { createHash } from "node:crypto";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { gatherDocuments } from "./gather-documents.mjs";
+import { prepareTestPrograms } from "./test-programs.mjs";
+
+process.chdir(join(import.meta.dirname, ".."));
+// npm hands a signal to its shell only, which ends without telling us: end when it is gone
+const shell = process.ppid;
+const watch = () => process.ppid === shell || process.kill(process.pid, "SIGTERM");
+if (process.env.npm_lifecycle_event) setInterval(watch, 250).unref();
+const platform = `${process.platform}-${process.arch}-node${process.versions.modules}`;
+
+/** @param {string} file @param {string[]} args */
+function run(file, args) {
+  return new Promise((done, fail) => {
+    const child = spawn(file, args, { stdio: "inherit" });
+    const stop = () => child.kill();
+    process.once("SIGTERM", stop);
+    child.on("error", fail);
+    child.on("close", (code, signal) => {
+      process.off("SIGTERM", stop); // else the server, which runs in this process, could not be ended
+      if (code === 0) done(0);
+      else fail(Object.assign(new Error(`${args[0]} ended with ${signal ?? code}`), { exitCode: code ?? 1 }));
+    });
+  });
+}
+const node = (/** @type {string[]} */ ...args) => run(process.execPath, args);
+const readKey = (/** @type {string} */ file) => (existsSync(file) ? readFileSync(file, "utf8") : "");
+
+/** npm as a script of its own, so that no shell is needed on Windows. */
+function npm(/** @type {string[]} */ ...args) {
+  const cli = process.env.npm_execpath ?? join(dirname(process.execPath), "node_modules/npm/bin/npm-cli.js");
+  return existsSync(cli) ? node(cli, ...args) : run("npm", args);
+}
+
+async function install() {
+  const hash = createHash("sha256").update(platform).update(readFileSync("package-lock.json")).digest("hex");
+  if (readKey("node_modules/.installed") === hash) return;
+  await npm("ci", "--ignore-scripts", "--no-audit", "--no-fund");
+  await placeSqlite();
+  writeFileSync("node_modules/.installed", hash);
+}
+
+/** The one native package that is downloaded or compiled (about a minute); its binary is kept per user for the next install. */
+async function placeSqlite() {
+  const { version } = JSON.parse(readFileSync("node_modules/better-sqlite3/package.json", "utf8"));
+  const caches = process.env.LOCALAPPDATA ?? process.env.XDG_CACHE_HOME ?? join(homedir(), ".cache");
+  const cache = join(caches, "plivora-build");
+  const kept = join(cache, `better-sqlite3-${version}-${platform}.node`);
+  const built = "node_modules/better-sqlite3/build/Release/better_sqlite3.node";
+  if (existsSync(kept)) {
+    mkdirSync(dirname(built), { recursive: true });
+    copyFileSync(kept, built);
+    try {
+      return await node("-e", "new (require('better-sqlite3'))(':memory:').close()");
+    } catch {
+      rmSync(kept); // it doesn't fit this system
+    }
+  }
+  await npm("rebuild", "better-sqlite3");
+  mkdirSync(cache, { recursive: true });
+  copyFileSync(built, `${kept}.${process.pid}`);
+  renameSync(`${kept}.${process.pid}`, kept);
+}
+
+/** What lies in the project and goes into no build, such as the settings that the server keeps in its working folder. */
+const NOT_BUILT = /^(node_modules|dist|e2e|slicer-config\.json.*)$|\.test\.ts$/;
+
+/** Names, sizes and times of every source file: changes when anything that is built changes. */
+function sourcesKey() {
+  const hash = createHash("sha256").update(readKey("node_modules/.installed"));
+  const walk = (/** @type {string} */ folder) => {
+    for (const entry of readdirSync(folder, { withFileTypes: true })) {
+      const path = join(folder, entry.name);
+      if (entry.name.startsWith(".") || NOT_BUILT.test(path)) continue;
+      if (entry.isDirectory()) walk(path);
+      else {
+        const { size, mtimeMs } = statSync(path);
+        hash.update(`${path}\0${size}\0${mtimeMs}\n`);
+      }
+    }
+  };
+  walk(".");
+  return hash.digest("hex");
+}
+
+async function build() {
+  const key = sourcesKey();
+  if (readKey("dist/.built") === key) return;
+  rmSync("dist", { recursive: true, force: true }); // a module that was removed must not live on here
+  await Promise.all([
+    compile("node"),
+    compile("web"),
+    node("node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"),
+  ]);
+  gatherDocuments();
+  await node("scripts/build-plugins.mjs");
+  await node("scripts/write-build-manifest.mjs");
+  writeFileSync("dist/.built", key);
+}
+
+const compile = (/** @type {string} */ part) => node("node_modules/typescript/bin/tsc", "-p", `tsconfig.${part}.json`);
+
+async function check() {
+  const biome = node("node_modules/@biomejs/biome/bin/biome", "check", "--error-on-warnings", ".");
+  await Promise.all([biome, node("scripts/check-imports.mjs"), compile("page"), compile("test"), compile("e2e")]);
+}
+
+const [task, ...rest] = process.argv.slice(2);
+let testing = false;
+try {
+  await install();
+  if (task === "check") await check();
+  await build();
+  if (task === "start" || task === "server") {
+    // The user's library never lies in the clone, where a build or a clean-up could take it away.
+    const { userDataFolder } = await import("../dist/server/core/user-data-folder.js");
+    process.env.PLIVORA_DATA_DIR ||= userDataFolder();
+    await import(task === "start" ? "../dist/desktop/main.js" : "../dist/server/main.js");
+  }
+  if (task === "test") {
+    prepareTestPrograms();
+    testing = true;
+    await node("node_modules/vitest/vitest.mjs", "run", ...rest);
+  }
+} catch (failure) {
+  const { exitCode } = /** @type {{ exitCode?: number }} */ (failure);
+  // a program that was run has said itself what is wrong, and the test run's last line is its summary
+  if (exitCode === undefined) console.error(failure);
+  if (task === "test" && !testing) console.log("0 passed, 1 failed");
+  process.exitCode = exitCode ?? 1;
+}
