@@ -19,6 +19,8 @@ interface JsonOptions {
   signal?: AbortSignal;
   /** For how long nothing may move on the connection; 0 is for ever. */
   timeoutMs?: number;
+  /** Whom the records are to name for a change that isn't the user's own. */
+  actorId?: string;
 }
 
 interface UploadOptions {
@@ -45,6 +47,7 @@ interface Exchange<Answer> {
   contentLength: number;
   /** For ever without it. */
   timeoutMs?: number;
+  actorId?: string;
   timeoutMessage?: string;
   signal?: AbortSignal;
   sendBody: (request: ClientRequest) => unknown;
@@ -79,7 +82,7 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
     method: Method,
     apiPath: string,
     payload: unknown = null,
-    { signal, timeoutMs = JSON_TIMEOUT_MS }: JsonOptions = {},
+    { signal, timeoutMs = JSON_TIMEOUT_MS, actorId }: JsonOptions = {},
   ): Promise<Answer> {
     const body = payload === null ? "" : JSON.stringify(payload);
     return exchange({
@@ -89,6 +92,7 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
       contentLength: Buffer.byteLength(body),
       timeoutMs,
       timeoutMessage: "Local import service timed out.",
+      actorId,
       signal,
       sendBody: (request) => request.end(body),
       readAnswer: (response) => readJson<Answer>(response),
@@ -156,6 +160,7 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
     apiPath,
     signal,
     timeoutMs,
+    actorId,
     ...details
   }: Exchange<Answer>): Promise<Answer> {
     const headers = {
@@ -163,6 +168,7 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
       "Content-Type": details.contentType,
       "Content-Length": details.contentLength,
       "X-Local-Token": writeToken,
+      ...(actorId && { "X-Actor-Id": actorId }),
     };
     try {
       return await new Promise<Answer>((resolve, reject) => {

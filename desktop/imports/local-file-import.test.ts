@@ -44,7 +44,12 @@ async function openImporter(before: (path: string) => unknown = () => {}) {
   setupLocalFileImportIPC(desk.context);
   const source = createTestFolder();
   const assets = () => library.db.prepare("SELECT name, tags FROM models").all();
-  return { ...desk, asked, assets, choose, prepare };
+  const findEditors = () =>
+    library.db
+      .prepare("SELECT DISTINCT actor FROM audit_log WHERE resourceId IS NOT NULL AND action <> 'CREATE'")
+      .pluck()
+      .all();
+  return { ...desk, asked, assets, findEditors, choose, prepare };
 
   function choose(name: string, content: string | Uint8Array = binaryStl()) {
     const path = putFile(join(source, name), content);
@@ -70,7 +75,7 @@ test("a glTF model brings its meshes along when its files become one asset", asy
 });
 
 test("dropped files become one asset with the user's name and tags, and their copies go", async () => {
-  const { call, choose, prepare, record, temp, assets } = await openImporter();
+  const { call, choose, prepare, record, temp, assets, findEditors } = await openImporter();
   const files = [choose("a/Part.stl"), choose("b/part.STL"), choose("b/read me.txt", "read")];
   const { ticketId, preflight } = await prepare(files, { name: " Lamp 1/2 ", tags: ["red", " "] });
   expect(preflight).toMatchObject({ totals: { create: 1, files: 3 }, items: [{ displayName: "Lamp 1 2" }] });
@@ -88,6 +93,7 @@ test("dropped files become one asset with the user's name and tags, and their co
   await expect(call("execute-local-file-import", ticketId)).rejects.toThrow("Import is already running.");
   expect(await used).toMatchObject({ ok: 1, failed: 0, cancelled: false, importedIds: [expect.any(String)] });
   expect(assets()).toEqual([{ name: "Lamp 1/2", tags: '["red"]' }]);
+  expect(findEditors()).toEqual(["import-dialog"]); // an import can't be undone once the user has edited its assets
   expect(readdirSync(temp)).toEqual([]);
 });
 

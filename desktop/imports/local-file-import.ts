@@ -50,6 +50,8 @@ const EXECUTION = { timeoutMs: 20 * 60_000, pollMs: 150 };
 const RETENTION = { timeoutMs: 24 * 60 * 60_000, pollMs: 5000 };
 /** The server takes its time over large files, and it can't go away without this process. */
 const UNTIL_ANSWERED = { timeoutMs: 0 };
+/** Its changes don't count as the user's work when the import is undone. */
+const IMPORT_DIALOG_ACTOR = "import-dialog";
 
 const permissionExpired = () => new Error("Import permission expired. Select the files again.");
 
@@ -176,7 +178,8 @@ export function setupLocalFileImportIPC({
   async function describeAsset({ firstId }: LocalImportResult, { mode, name, tags }: LocalImportRequest) {
     if (mode !== "attach" || !firstId || (!name && tags.length === 0)) return;
     const description = { ...(name && { name }), ...(tags.length > 0 && { tags }) };
-    await localApiJson("PATCH", `/api/models/${encodeURIComponent(firstId)}`, description);
+    const path = `/api/models/${encodeURIComponent(firstId)}`;
+    await localApiJson("PATCH", path, description, { actorId: IMPORT_DIALOG_ACTOR });
   }
 
   async function cancel(page: PageHandle, id: string): Promise<DesktopAnswer & { phase?: string }> {

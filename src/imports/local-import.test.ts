@@ -1,4 +1,8 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import type { LocalFileImportResult } from "../../common/desktop-records.ts";
+import { ALL_NEW_CONTENT } from "../../common/import-questions.ts";
+import type { DesktopBridge } from "../shell/desktop-bridge.ts";
+import { installDesktopBridge } from "../shell/desktop-bridge-stand-in.ts";
 import { importLocalFiles } from "./local-import.ts";
 
 const file = (name: string, sizeBytes = 3) => new File([new Uint8Array(sizeBytes)], name);
@@ -26,6 +30,19 @@ test("without the desktop 10 MB go through, and not a byte more, however it is d
   expect(await importLocalFiles(two, { mode: "separate" })).toMatchObject({ ok: 0, failed: 2 });
   expect(document.getElementById("app-toast")?.textContent).toMatch(/^a\.stl exceeds the 10 MB safety limit/);
   expect(answer).not.toHaveBeenCalled();
+});
+
+test("separate files are all wanted, though assets may be called like them; of several parts nobody said so", async () => {
+  const execute = vi.fn<DesktopBridge["executeLocalFileImport"]>(async () => ({ ok: 1 }) as LocalFileImportResult);
+  const desktop = installDesktopBridge({
+    prepareLocalFileImport: async () => ({ ticketId: "t1", preflight: {}, sourceCount: 1 }),
+    executeLocalFileImport: execute,
+  });
+  await importLocalFiles([file("a.png")], { mode: "separate" });
+  await importLocalFiles([file("a.png")], { mode: "attach" });
+  const decisions = execute.mock.calls.map(([, context]) => context?.duplicateDecisions);
+  expect(decisions).toEqual([{ [ALL_NEW_CONTENT]: "keep_both" }, {}]);
+  desktop.remove();
 });
 
 test("of separate files each stands for itself, and what waits for a review is told", async () => {

@@ -1,3 +1,4 @@
+import { ALL_NEW_CONTENT } from "../../common/import-questions.ts";
 import { apiClient } from "../shell/api.ts";
 import { failureReason } from "../shell/failure-reason.ts";
 import { translate } from "../shell/i18n.ts";
@@ -73,7 +74,12 @@ export async function importByTicket(
 
 async function importFiles(files: File[], options: ImportOptions): Promise<LocalImportResult> {
   const ticket = await prepareLocalImport(files, options);
-  if (ticket) return importByTicket(ticket.ticketId, options);
+  if (ticket) {
+    // Each of them is wanted, though an asset may be called alike.
+    const keepsNew: DuplicateDecisions = options.mode === "separate" ? { [ALL_NEW_CONTENT]: "keep_both" } : {};
+    const duplicateDecisions = { ...keepsNew, ...options.duplicateDecisions };
+    return importByTicket(ticket.ticketId, { ...options, duplicateDecisions });
+  }
   const tooLarge = browserLimitMessage(files);
   if (tooLarge) return refuse(files, tooLarge);
   return options.mode === "separate" ? uploadSeparately(files, options) : uploadTogether(files, options);

@@ -21,8 +21,8 @@ export const importDialog = {
   ],
   "modal.ambiguityConfirmTitle": ["Folder grouping may be wrong", "文件夹分组可能有误"],
   "modal.ambiguityConfirmBody": [
-    "Import anyway as currently grouped? It's recommended to cancel and pick this folder's parent directory instead.",
-    "仍按当前分组导入吗？建议取消，改选此文件夹的上一级目录。",
+    "Import as currently grouped? If this folder is a single project, cancel and choose its parent folder.",
+    "按当前分组导入吗？如果此文件夹是单个项目，请取消并选择它的上一级文件夹。",
   ],
   "modal.ambiguityReasonRootFile": [
     "The selected folder has 3D model files directly at its top level — you may have picked a single project's own folder instead of a parent directory containing multiple projects.",

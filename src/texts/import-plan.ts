@@ -97,7 +97,16 @@ export const importPlan = {
         "item looks like another asset. It won't be imported unless you choose “Keep both”.",
         "items look like other assets. They won't be imported unless you choose “Keep both”.",
       ),
-    (count: Count) => `${grouped(count)} 个条目可能与已有素材冲突，将留待确认，不会覆盖已有数据。`,
+    (count: Count) => `${grouped(count)} 个条目与其他素材相似。除非选择“两者都保留”，否则不会导入。`,
+  ],
+  "importPreflight.decisionConflict": [
+    (count: Count) =>
+      counted(
+        count,
+        "item looks like another asset. It won't be imported.",
+        "items look like other assets. They won't be imported.",
+      ),
+    (count: Count) => `${grouped(count)} 个条目与其他素材相似，不会导入。`,
   ],
   "importPreflight.decisionIncomplete": [
     (count: Count) =>
@@ -109,6 +118,15 @@ export const importPlan = {
     (count: Count) => `${grouped(count)} 个条目可能已损坏或不完整，将按原样导入，详见“模型包”。`,
   ],
 
+  "importPreflight.keepAllTitle": ["New, but with the name of another asset", "内容是新的，但与其他素材同名"],
+  "importPreflight.keepAllHint": [
+    "Answers for all of them, listed or not. Likely copies still ask.",
+    "一次回答所有此类条目，包括未列出的。可能的副本仍会逐个询问。",
+  ],
+  "importPreflight.moreQuestions": [
+    (count: Count) => `…${counted(count, "more question")}`,
+    (count: Count) => `…另有 ${grouped(count)} 个问题`,
+  ],
   "importPreflight.duplicateTitle": ["Possible duplicate found", "发现可能的重复项"],
   "importPreflight.duplicateIncoming": [(name: string) => `Incoming: ${name}`, (name: string) => `导入：${name}`],
   "importPreflight.duplicateExisting": [(name: string) => `Existing: ${name}`, (name: string) => `已有：${name}`],

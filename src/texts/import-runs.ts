@@ -44,6 +44,19 @@ export const importRuns = {
     (count: Count) => `未导入 ${grouped(count)} 个`,
   ],
   "importReceipt.failed": [(count: Count) => `${grouped(count)} failed`, (count: Count) => `失败 ${grouped(count)} 个`],
+  "importReceipt.files": [(count: Count) => counted(count, "file"), (count: Count) => `${grouped(count)} 个文件`],
+  "importReceipt.unsupported": [
+    (kinds: string) => `Unsupported files: ${kinds}`,
+    (kinds: string) => `不支持的文件：${kinds}`,
+  ],
+  "importReceipt.otherFiles": [
+    (count: Count) => counted(count, "other", "others"),
+    (count: Count) => `${grouped(count)} 个其他文件`,
+  ],
+  "importReceipt.reviewHint": [
+    "Some items weren't imported, since they look like other assets. To add them, import them again and choose “Keep both”.",
+    "有条目因与其他素材相似而未导入。要添加它们，请重新导入并选择“两者都保留”。",
+  ],
   "importReceipt.outcome.imported": ["Added", "已新增"],
   "importReceipt.outcome.reused": ["Reused", "已复用"],
   "importReceipt.outcome.ignored": ["Ignored", "已忽略"],

@@ -43,6 +43,10 @@ export const importSources = {
   "importMenu.status.completed": ["Completed", "已完成"],
   "importMenu.status.cancelled": ["Cancelled", "已取消"],
   "importMenu.status.failed": ["Failed", "失败"],
+  "importMenu.statusWithReview": [
+    (status: string, count: Count) => `${status}, ${counted(count, "needs", "need")} review`,
+    (status: string, count: Count) => `${status}，${grouped(count)} 个待确认`,
+  ],
   "importMenu.entrypoint.file-upload": ["File import", "文件导入"],
   "importMenu.entrypoint.mixed-local": ["Files and folders import", "文件和文件夹导入"],
   "importMenu.entrypoint.folder-scan": ["Folder import", "文件夹导入"],

@@ -61,7 +61,7 @@ export const mainScreen = {
   // duplicates
   dupCheckBtn: ["Check Duplicates", "检查重复"],
   dupChecking: ["Checking…", "检查中…"],
-  dupNone: ["No duplicate assets found", "没有发现重复素材"],
+  dupNone: ["No design was downloaded twice", "没有重复下载的设计"],
   dupBadge: [(count: Count) => counted(count, "duplicate"), (count: Count) => `${grouped(count)} 个重复`],
 
   // trash

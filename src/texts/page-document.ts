@@ -173,8 +173,8 @@ export const pageDocument = {
   "html.tagsExamplePh": ["Tools, Mechanical", "工具, 机械"],
   "html.importFolderTitle": ["Import Folder", "导入文件夹"],
   "html.importFolderHint": [
-    "Scans nested model folders and ZIP archives, then copies supported assets into the library.",
-    "扫描多层模型文件夹和 ZIP 压缩包，并将支持的素材复制到素材库。",
+    "Choose the folder in which each project has a folder of its own. Scans nested model folders and ZIP archives, then copies supported assets into the library.",
+    "请选择每个项目都有自己子文件夹的那个文件夹。扫描多层模型文件夹和 ZIP 压缩包，并将支持的素材复制到素材库。",
   ],
   "html.folderPathLabel": ["Folder path", "文件夹路径"],
   "html.importFolderPh": [

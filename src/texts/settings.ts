@@ -218,8 +218,8 @@ export const settings = {
     (existing: string) => `（未导入：可能与“${existing}”重复）`,
   ],
   "settings.reviewHint": [
-    "Some items weren't imported, since they look like other assets. To add them, choose “Review Import”, then “Keep both”. Items of Eagle need another name there first.",
-    "有条目因与其他素材相似而未导入。要添加它们，请选择“检查导入”，再选择“两者都保留”。Eagle 条目需先在 Eagle 中改名。",
+    "Some items weren't imported, since they look like other assets. “Review Import” shows the questions again. To add them, choose “Keep both” there.",
+    "有条目因与其他素材相似而未导入。点击“预览导入”会再次显示这些问题，选择“两者都保留”即可添加。",
   ],
   "settings.reusedItemSuffix": [
     (existing: string) => `(reused “${existing}”)`,

@@ -3,6 +3,7 @@ import { basename } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { ImportPlan } from "../../../common/import-contracts.ts";
+import { questionsFirst } from "../../../common/import-questions.ts";
 import { measureFreeSpace } from "../../files/free-space.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import type { ImportCatalog } from "../import-dedup-policy.ts";
@@ -111,7 +112,7 @@ export async function previewFolderImport(
     ignored: ignored.length,
     unrecognized: inventory.unrecognizedFiles.length,
     receiptTotal: entries.length + ignored.length,
-    files: entries.slice(0, MAX_LISTED),
+    files: selectListed(entries),
     ignoredItems: ignored.slice(0, MAX_LISTED),
   };
 }
@@ -155,6 +156,15 @@ function reviewPackage(decided: FolderUnitDecision, analysis: PackageAnalysis): 
   const reason = ("reason" in analysis && analysis.reason) || "package_requires_review";
   const review = { decision: "review", reason } as const;
   return { ...decided, ...review, originalDecision: review.decision, originalReason: reason };
+}
+
+/** As many as may be listed, in their order. Among them is what the user has to look at, or has answered. */
+function selectListed(entries: readonly PreviewEntry[]): PreviewEntry[] {
+  const matters = ({ userDecision, packageAnalysis }: PreviewEntry) =>
+    Number(userDecision !== null || packageAnalysis.status === "review");
+  const byWeight = questionsFirst(entries.toSorted((one, other) => matters(other) - matters(one)));
+  const listed = new Set(byWeight.slice(0, MAX_LISTED));
+  return entries.filter((entry) => listed.has(entry));
 }
 
 function toIgnoredEntry({ reason, existingId, existingName, ...unit }: IgnoredUnit): IgnoredEntry {

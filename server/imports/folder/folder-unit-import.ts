@@ -160,11 +160,11 @@ function managedFolderName(id: string, { projectName, filePaths }: FolderUnit): 
 }
 
 /** The outcome of a unit that the library has, or that the user has to decide about. */
-function describeKeptOut({ itemId, name }: FolderUnit, decided: FolderUnitDecision): FolderUnitResult {
+function describeKeptOut({ itemId, name, fileCount }: FolderUnit, decided: FolderUnitDecision): FolderUnitResult {
   const { reason, decisionKey, conflicts, existing, userDecision } = decided;
   const known = { existingId: existing?.id ?? null, existingName: existing?.name ?? null };
   if (decided.decision === "review") {
-    return { itemId, status: "review", review: true, name, reason, conflicts, ...known, decisionKey };
+    return { itemId, status: "review", review: true, name, files: fileCount, reason, conflicts, ...known, decisionKey };
   }
   const proven = existing && !userDecision && { dupeOfId: existing.id, dupeOfName: existing.name };
   return { itemId, status: "reused", reused: true, skipped: true, name, ...known, ...proven, reason, decisionKey };

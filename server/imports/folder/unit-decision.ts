@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { relative, resolve } from "node:path";
 import { isPlainRecord } from "../../../common/exact-record.ts";
+import { ALL_NEW_CONTENT, isNewContent } from "../../../common/import-questions.ts";
 import { sourcePathHash } from "../../files/source-path-hash.ts";
 import { decideLocalImport, type ImportCatalog, type ImportConflict } from "../import-dedup-policy.ts";
 import type { FolderUnit } from "./folder-units.ts";
@@ -55,7 +56,8 @@ export async function decideFolderUnit(
   const decisionKey = folderDuplicateDecisionKey(folderPath, unit.projectName, unit.filePaths);
   // Whoever previews files through the desktop sees the plan's items only, and answers with their keys.
   const answer = (key: string) => requestedDuplicateDecision({ duplicateDecisions }, key);
-  const userDecision = existing && (answer(decisionKey) ?? answer(unit.itemId));
+  const answerToAll = isNewContent(policy.reason) ? answer(ALL_NEW_CONTENT) : null;
+  const userDecision = existing && (answer(decisionKey) ?? answer(unit.itemId) ?? answerToAll);
   const original = { decision: policy.kind, reason: policy.reason };
   return {
     ...(userDecision ? REASON_OF_CHOICE[userDecision] : original),

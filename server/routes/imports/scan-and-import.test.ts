@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:f
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ImportReceiptItem } from "../../../common/import-contracts.ts";
+import { ALL_NEW_CONTENT } from "../../../common/import-questions.ts";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { png, threeMf, zip } from "../../../testing/samples.ts";
@@ -263,6 +264,37 @@ test("the user's answers decide about units that the library seems to have", asy
     { status: "reused", reason: "user_selected_existing" },
   ]);
   expect(await importFolder({ mode: "incremental" })).toMatchObject({ total: 1, ignored: 1, reused: 1 });
+});
+
+test("one answer keeps all new content beside its namesakes, but no likely copy, and none that has an answer of its own", async () => {
+  const { put, importFolder, importRunStore } = await startImports();
+  for (const project of ["Castle", "Dragon", "Tower"]) {
+    for (const file of ["a.stl", "b.stl"]) put(`${project}/${file}`, `first ${project} ${file}`);
+  }
+  await importFolder();
+  for (const project of ["Castle", "Tower"]) {
+    for (const file of ["a.stl", "b.stl"]) put(`${project}/${file}`, `another ${project} ${file}`);
+  }
+  const outcomes = async (duplicateDecisions: object) => {
+    const { files } = await importFolder({ duplicateDecisions });
+    const projects: [name: string, { status: string; files: number; decisionKey: string }][] = files.map(
+      (file: { name: string }) => [file.name, file],
+    );
+    return Object.fromEntries(projects);
+  };
+  const { Castle, Tower } = await outcomes({});
+  expect([Castle, Tower]).toMatchObject([
+    { status: "review", reason: "same_name_different_content", files: 2 },
+    { status: "review", reason: "same_name_different_content", files: 2 },
+  ]);
+  const answers = { [ALL_NEW_CONTENT]: "keep_both", [Tower!.decisionKey]: "reuse_existing" };
+  expect(await outcomes(answers)).toMatchObject({
+    Castle: { status: "imported" },
+    Dragon: { status: "review", reason: "primary_fingerprint_conflict" },
+    Tower: { status: "reused", reason: "user_selected_existing" },
+  });
+  expect(importRunStore.list({ limit: 1 })).toMatchObject([{ status: "completed", receipt: { review: 1 } }]);
+  expect(await outcomes(answers)).toMatchObject({ Castle: { status: "review" }, Dragon: { status: "review" } });
 });
 
 test("a pause holds the import, also one that comes after the last unit", async () => {

@@ -1,6 +1,7 @@
 import { symlinkSync } from "node:fs";
 import { basename, join, win32 } from "node:path";
 import { expect, test } from "vitest";
+import { ALL_NEW_CONTENT } from "../../../common/import-questions.ts";
 import { createLibraryFolder, createTestFolder, putFile } from "../../../testing/folders.ts";
 import { openTestLibrary } from "../../../testing/library.ts";
 import { binaryStl } from "../../../testing/samples.ts";
@@ -76,6 +77,20 @@ test("a preview tells of each unit what the import would do, and changes nothing
     originalDecision: "review",
     userDecision: "keep_both",
   });
+});
+
+test("of more items than it lists, a preview lists those that the user has to look at, or has answered", async () => {
+  const { db, put, preview } = await startPreviews();
+  db.exec("INSERT INTO models (id, name) VALUES ('old', 'Castle')");
+  for (let size = 1; size <= 200; size++) put(`part ${size}.stl`, "x".repeat(size));
+  put("Castle/a.stl", "castle");
+  put("Lonely/lonely.obj", "mtllib gone.mtl");
+  const namesOfProjects = ({ files }: FolderScanPreview) =>
+    files.flatMap(({ name }) => (name.startsWith("part") ? [] : [name])).sort();
+  const { body } = await preview();
+  expect([body.files.length, namesOfProjects(body)]).toEqual([200, ["Castle", "Lonely"]]);
+  const answered = await preview({ duplicateDecisions: { [ALL_NEW_CONTENT]: "keep_both" } });
+  expect([answered.body.review, namesOfProjects(answered.body)]).toEqual([1, ["Castle", "Lonely"]]);
 });
 
 test("an incremental preview passes over the projects of the library", async () => {

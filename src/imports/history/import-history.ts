@@ -102,13 +102,6 @@ function historyRow(run: ListedRun): HTMLElement {
       el("p", { className: "cut" }, entrypointLabel(run)),
       el("p", { className: "hint num" }, run.createdAt ? formatDateTime(run.createdAt) : ""),
     ),
-    run.receipt?.review
-      ? el(
-          "span",
-          { className: "meta num" },
-          el("span", { className: "tone-warn" }, translate("importReceipt.review", run.receipt.review)),
-        )
-      : null,
     el("span", { className: "meta num" }, progressLabel(run)),
     el(
       "button",

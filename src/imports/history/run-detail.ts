@@ -1,6 +1,7 @@
 import { el } from "../../shell/element.ts";
 import { translate, translateKey } from "../../shell/i18n.ts";
 import { urgentFirst } from "../runs/receipt-tally.ts";
+import { describeUnsupported } from "../runs/unsupported-kinds.ts";
 import { entrypointLabel, type ImportRun, isFinished, statusClass, statusLabel } from "./run-texts.ts";
 
 /** What can be done with a run; the names stand on the buttons. */
@@ -40,11 +41,21 @@ export function runDetail(run: ImportRun): HTMLElement[] {
         translate("importReceipt.failed", counts.failed ?? 0),
       ].join(" · "),
     ),
+    ...hintsAbout(run, counts).map((hint) => el("p", { className: "hint" }, hint)),
     items.length > 0
-      ? el("ul", { className: "run-items scroll" }, ...urgentFirst(items, ({ status }) => status).map(itemRow))
+      ? el(
+          "ul",
+          { className: "run-items scroll", tabIndex: 0 },
+          ...urgentFirst(items, ({ status }) => status).map(itemRow),
+        )
       : el("p", { className: "hint" }, translate("importReceipt.noItems")),
     el("div", { className: "actions run-actions" }, ...actionsFor(run, counts)),
   ];
+}
+
+function hintsAbout({ items = [], entrypoint }: ImportRun, { review = 0 }: Record<string, number>): string[] {
+  const canAnswer = review > 0 && entrypoint !== "eagle-library";
+  return [canAnswer ? translate("importReceipt.reviewHint") : "", describeUnsupported(items)].filter(Boolean);
 }
 
 /** How many items had each outcome; those that were never reached are pending. */
@@ -68,13 +79,15 @@ function actionsFor(run: ImportRun, counts: Record<string, number>): HTMLElement
 
 const TONES: Readonly<Record<string, string>> = { failed: "tone-danger", review: "tone-warn" };
 
-function itemRow({ itemId, name, status, error }: NonNullable<ImportRun["items"]>[number]): HTMLElement {
+function itemRow({ itemId, name, files = 1, status, error }: NonNullable<ImportRun["items"]>[number]): HTMLElement {
   const label = name || itemId;
+  const extent = status === "review" && el("span", { className: "meta num" }, translate("importReceipt.files", files));
   const outcome = el("span", { className: TONES[status] ?? "" }, translateKey(`importReceipt.outcome.${status}`));
   return el(
     "li",
     { className: "file-row" },
     el("span", { className: "cut", dir: "auto", title: error || label }, label),
+    extent,
     el("span", { className: "meta" }, outcome),
   );
 }

@@ -10,13 +10,17 @@ export interface ListedRun {
   cancelRequested?: boolean;
   /** Epoch milliseconds. */
   createdAt?: number;
-  receipt?: { review?: number };
+  /** Missing until the end. */
+  receipt?: { review?: number } | null;
 }
 
 interface RunItem {
   itemId: string;
   name?: string | null;
+  /** The number of files in it. */
+  files?: number;
   status: string;
+  reason?: string | null;
   error?: string | null;
 }
 
@@ -41,15 +45,17 @@ export function entrypointLabel({ entrypoint = "" }: ListedRun, fallback = entry
   return label === key ? fallback : label;
 }
 
-export function statusLabel({ status = "queued" }: ListedRun): string {
+/** Also says how many items stayed out: "Completed" alone would have people clear the disk that these are on. */
+export function statusLabel({ status = "queued", receipt }: ListedRun): string {
   const key = `importMenu.status.${status}`;
   const label = translateKey(key);
-  return label === key ? status : label;
+  const text = label === key ? status : label;
+  return receipt?.review ? translate("importMenu.statusWithReview", text, receipt.review) : text;
 }
 
 /** The class of the pill that carries the status. */
-export function statusClass({ status = "queued" }: ListedRun): string {
-  return `state ${STATE_TONES[status] ?? "plain"}`;
+export function statusClass({ status = "queued", receipt }: ListedRun): string {
+  return `state ${STATE_TONES[status] ?? (receipt?.review ? "review" : "plain")}`;
 }
 
 export function progressLabel({ processed = 0, total = 0 }: ListedRun): string {

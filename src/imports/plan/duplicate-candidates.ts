@@ -1,4 +1,3 @@
-import type { DuplicateDecisions } from "../local-import.ts";
 import { fileDecisionKey } from "./duplicate-decisions.ts";
 import type { PreviewedUnit, SourcePreview } from "./source-previews.ts";
 
@@ -13,16 +12,19 @@ export interface DuplicateCandidate {
   existingName: string | null;
   fileCount: number;
   size: number;
-  userDecision: DuplicateDecisions[string] | null;
+  /** What the import would do with it. */
+  decision?: string;
+  /** Why it looks like the asset. */
+  reason?: string | null;
 }
 
 /** The units of a folder have keys that hold for every preview and for the import. */
 export function duplicatesAmongUnits(units: readonly PreviewedUnit[]): DuplicateCandidate[] {
   return units.flatMap((unit) => {
-    const { decisionKey, existingId, existingName = null, fileCount = 0, size = 0, userDecision = null } = unit;
+    const { decisionKey, existingId, existingName = null, fileCount = 0, size = 0 } = unit;
     if (!decisionKey || !existingId) return [];
-    const { name, path } = unit;
-    return [{ decisionKey, existingId, name, path, existingName, fileCount, size, userDecision }];
+    const { name, path, decision, originalReason: reason } = unit;
+    return [{ decisionKey, existingId, name, path, existingName, fileCount, size, decision, reason }];
   });
 }
 
@@ -34,10 +36,11 @@ export function duplicatesAmongFiles(
     if (!files?.[0]) return [];
     const position = chosen.indexOf(files[0]);
     return (preflight?.items ?? []).flatMap((item) => {
-      const { itemId, decision, displayName: name, existingAssetId: existingId, fileCount = 0, bytes: size = 0 } = item;
+      const { itemId, decision, displayName: name, existingAssetId: existingId, reason } = item;
       if (!existingId || (decision !== "reused" && decision !== "review")) return [];
+      const { fileCount = 0, bytes: size = 0 } = item;
       const decisionKey = fileDecisionKey(position, itemId);
-      return [{ decisionKey, existingId, name, existingName: null, fileCount, size, userDecision: null }];
+      return [{ decisionKey, existingId, name, existingName: null, fileCount, size, decision, reason }];
     });
   });
 }

@@ -13,7 +13,7 @@ export interface ImportPreflight {
   items: PreflightItem[];
 }
 
-interface PreflightItem {
+export interface PreflightItem {
   itemId: string;
   displayName: string;
   decision: string;

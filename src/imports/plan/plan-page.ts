@@ -10,8 +10,9 @@ import { dropPreparedImports } from "../dialog/held-tickets.ts";
 import { leavePreflight, showPlanPane } from "../dialog/import-dialog.ts";
 import type { FolderSourceSummary } from "../folder-sources.ts";
 import { isPassedOver } from "../runs/receipt-tally.ts";
+import { describeUnsupported } from "../runs/unsupported-kinds.ts";
 import type { DuplicateCandidate } from "./duplicate-candidates.ts";
-import { bindDuplicates, duplicateRow, keepFocusedChoice } from "./duplicate-rows.ts";
+import { bindDuplicates, showDuplicates } from "./duplicate-list.ts";
 import { type ImportPreflightView, isIncomplete, PLAN_METRICS } from "./import-plan-view.ts";
 import { packageRow, sortPackages } from "./package-rows.ts";
 import type { PreviewedUnit } from "./source-previews.ts";
@@ -31,11 +32,13 @@ interface PlanDetails {
   failures?: readonly string[];
 }
 
-const MAX_ROWS = 100;
+const MAX_PACKAGES = 100;
 const FAILURE_NOTICE_MS = 9000;
 const BLOCKING_RISKS: ReadonlySet<string> = new Set(["failed_items", "insufficient_space"]);
 
 let previewAgain: PlanDetails["previewAgain"];
+/** Whether the plan is made anew because of an answer about one duplicate. */
+let keepsPlaces = false;
 
 export function initPlanPage(): void {
   byId("preflight-back-btn")?.addEventListener("click", () => {
@@ -52,7 +55,7 @@ export function initPlanPage(): void {
   const grouping = byId<HTMLSelectElement>("preflight-grouping-select");
   grouping?.addEventListener("change", () => {
     dialogState.grouping = grouping.value as GroupingStrategy;
-    void rebuild();
+    void rebuild(false);
   });
   bindDuplicates(rebuild);
 }
@@ -77,14 +80,12 @@ export function showImportPreflight(view: ImportPreflightView, details: PlanDeta
   showTarget(view);
   showGrouping(view, details);
   showLines("preflight-risks", riskLines(view, details));
-  showLines("preflight-decisions", decisionLines(view));
-  keepFocusedChoice(() =>
-    showLines("preflight-duplicates", (details.duplicates ?? []).slice(0, MAX_ROWS).map(duplicateRow)),
-  );
+  showLines("preflight-decisions", decisionLines(view, details));
+  showDuplicates(details.duplicates ?? [], view.items, isRebuilt && keepsPlaces);
   showLines(
     "preflight-packages",
     sortPackages(details.packages ?? [])
-      .slice(0, MAX_ROWS)
+      .slice(0, MAX_PACKAGES)
       .map(packageRow),
   );
   allowConfirm(view.status !== "blocked");
@@ -92,8 +93,9 @@ export function showImportPreflight(view: ImportPreflightView, details: PlanDeta
 }
 
 /** What is shown isn't what would happen any more. Unless a new plan takes its place, there is only the way back. */
-async function rebuild(): Promise<void> {
+async function rebuild(afterAnswer: boolean): Promise<void> {
   if (!previewAgain) return;
+  keepsPlaces = afterAnswer;
   allowConfirm(false);
   await previewAgain();
 }
@@ -181,11 +183,21 @@ const DECISIONS = [
   { decision: "incomplete", key: "importPreflight.decisionIncomplete", iconName: "triangle-alert" },
 ] as const;
 
-function decisionLines(view: ImportPreflightView): HTMLElement[] {
+function decisionLines(view: ImportPreflightView, { sourceKind }: PlanDetails): HTMLElement[] {
   const counts = countDecisions(view);
-  return DECISIONS.filter(({ decision }) => counts[decision] > 0).map(({ decision, key, iconName }) =>
-    line(iconName === "triangle-alert" ? "warn" : "", translate(key, counts[decision]), iconName),
-  );
+  const isEagle = sourceKind === "eagle-library"; // of its items, nobody is asked
+  return DECISIONS.filter(({ decision }) => counts[decision] > 0).map(({ decision, key, iconName }) => {
+    const text = translate(
+      isEagle && decision === "review" ? "importPreflight.decisionConflict" : key,
+      counts[decision],
+    );
+    const detail = decision === "unsupported" ? describeUnsupported(namesAndReasons(view)) : "";
+    return line(iconName === "triangle-alert" ? "warn" : "", text, iconName, detail);
+  });
+}
+
+function namesAndReasons({ items }: ImportPreflightView) {
+  return items.map(({ displayName: name, reason }) => ({ name, reason }));
 }
 
 /** The server counts two things as ignored, and two as to be reviewed; the user is told them apart. */
@@ -196,8 +208,9 @@ function countDecisions({ totals, items }: ImportPreflightView) {
   return { create, reused, passedOver: ignored - unsupported, unsupported, review: review - incomplete, incomplete };
 }
 
-function line(tone: "warn" | "bad" | "", text: string, iconName = "triangle-alert"): HTMLElement {
-  return el("p", { className: `line ${tone}` }, icon(iconName), el("span", {}, text));
+function line(tone: "warn" | "bad" | "", text: string, iconName = "triangle-alert", detail = ""): HTMLElement {
+  const explanation = detail && el("p", { className: "hint" }, detail);
+  return el("div", { className: `line ${tone}` }, icon(iconName), el("div", {}, el("p", {}, text), explanation));
 }
 
 function showLines(id: string, lines: HTMLElement[]): void {

@@ -30,8 +30,10 @@ export interface PreviewedUnit {
   path?: string;
   size?: number;
   fileCount?: number;
+  decision?: string;
   decisionKey?: string;
-  userDecision?: "reuse_existing" | "keep_both" | null;
+  /** Why it is a question, also once that has been answered. */
+  originalReason?: string | null;
   existingId?: string | null;
   existingName?: string | null;
   packageAnalysis?: PackageAnalysis | null;

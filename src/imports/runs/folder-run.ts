@@ -6,6 +6,7 @@ import { dialogState } from "../dialog/dialog-state.ts";
 import { chosenFolders, isIncrementalMode, showFolderProgress, showFolderSources } from "../dialog/folder-pane.ts";
 import { classifyFolders, type FolderSource } from "../folder-sources.ts";
 import { library } from "../library-access.ts";
+import { forgetKept } from "../plan/duplicate-decisions.ts";
 import { FailedImportJob, followImportJob } from "./import-job.ts";
 import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
@@ -39,8 +40,10 @@ export async function runFolderImport(): Promise<void> {
     const summary = await untilAnswered(() => classifyFolders(paths));
     showFolderSources(summary);
     await importInTurn(summary.sources);
-    showImportReceipt(run.tally, { status: run.isCancelled ? "cancelled" : "complete" });
+    const status = run.isCancelled ? "cancelled" : "complete";
+    showImportReceipt(run.tally, { status, asksAgain: summary.kind !== "eagle-library" });
     const { imported, reused } = run.tally.counts;
+    if (imported > 0) forgetKept();
     if (run.refusal && run.tally.items.length === 0) showFolderProgress(run.refusal, "warn"); // "Import results" of nothing
     if (imported + reused > 0) await library.fetchModels();
   } catch (error) {

@@ -16,6 +16,7 @@ import {
   type ReceiptItem,
   urgentFirst,
 } from "./receipt-tally.ts";
+import { describeUnsupported } from "./unsupported-kinds.ts";
 
 const MAX_LISTED = 200;
 
@@ -37,8 +38,15 @@ const SUFFIXES_OF_IGNORED: ReadonlyMap<string, TextKey> = new Map<string, TextKe
   ["folder_depth_limit", "settings.tooDeepSuffix"],
 ]);
 
+interface ReceiptDetails {
+  status: string;
+  runId?: string;
+  /** Whether another review of the same sources asks again about what waits. */
+  asksAgain: boolean;
+}
+
 /** Says what became of everything: in the folder pane, and in a notice when the dialog has been closed meanwhile. */
-export function showImportReceipt(receipt: Receipt, { status, runId }: { status: string; runId?: string }): void {
+export function showImportReceipt(receipt: Receipt, { status, runId, asksAgain }: ReceiptDetails): void {
   const { counts, items } = receipt;
   const attributes = { "data-status": status, ...(runId && { "data-run-id": runId }) };
   const sum = el("p", { className: "receipt-counts num", ...attributes });
@@ -47,8 +55,8 @@ export function showImportReceipt(receipt: Receipt, { status, runId }: { status:
   const list = el("ul", { className: "receipt-items" }, ...listed.map(receiptRow));
   const more =
     items.length > MAX_LISTED ? [el("p", { className: "hint" }, translate("settings.moreCount", items.length))] : [];
-  const hint = counts.review > 0 ? [el("p", { className: "hint" }, translate("settings.reviewHint"))] : [];
-  showFolderReceipt([sum, ...hint, list, ...more]);
+  const hints = [counts.review > 0 && asksAgain ? translate("settings.reviewHint") : "", describeUnsupported(items)];
+  showFolderReceipt([sum, ...hints.filter(Boolean).map((hint) => el("p", { className: "hint" }, hint)), list, ...more]);
 
   const isStopped = status === "cancelled";
   const tone = isStopped ? "warn" : toneOf(counts);
@@ -113,7 +121,10 @@ function describeItem(item: ReceiptItem, outcome: ReturnType<typeof outcomeOf>):
   const name = item.name || unknown;
   const existing = item.existingName || item.dupeOfName || unknown;
   if (outcome === "failed") return `${name}: ${withoutSystemCall(item.error || translate("settings.importFailed"))}`;
-  if (outcome === "review") return `${name} ${translate("settings.reviewItemSuffix", existing)}`;
+  if (outcome === "review") {
+    const files = translate("importReceipt.files", item.files ?? 1);
+    return `${name} · ${files} ${translate("settings.reviewItemSuffix", existing)}`;
+  }
   if (outcome === "reused") return `${name} ${translate("settings.reusedItemSuffix", existing)}`;
   if (outcome === "pending") return `${name} · ${translate("importReceipt.outcome.pending")}`;
   return outcome === "ignored" ? `${name} ${describeIgnored(item)}` : name;

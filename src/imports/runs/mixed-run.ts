@@ -11,7 +11,7 @@ import { cancelTickets, type Ticket, takeTickets, useTicket } from "../dialog/he
 import { encodeFiles } from "../file-contents.ts";
 import { library } from "../library-access.ts";
 import type { DuplicateDecisions } from "../local-import.ts";
-import { decisionsForFile } from "../plan/duplicate-decisions.ts";
+import { decisionsForFile, forgetKept } from "../plan/duplicate-decisions.ts";
 import { followImportJob } from "./import-job.ts";
 import { showImportReceipt } from "./import-receipt.ts";
 import { askBeforeLeaving } from "./leaving-page.ts";
@@ -69,8 +69,10 @@ export async function runMixedImport(): Promise<void> {
     allowStop(() => stopRun(work, () => untilAnswered(() => apiClient.post(`/api/import-runs/${runId}/cancel`))));
     await importSources(runId, sources, work);
     const finished = await untilAnswered(() => apiClient.post<ImportRun>(`/api/mixed-import/${runId}/finish`, {}));
-    showImportReceipt(receiptOfItems(finished.items ?? []), { status: finished.status ?? "completed", runId });
-    dialogState.mixedFiles = [];
+    const receipt = receiptOfItems(finished.items ?? []);
+    showImportReceipt(receipt, { status: finished.status ?? "completed", runId, asksAgain: true });
+    if (receipt.counts.review === 0) dialogState.mixedFiles = []; // else they are looked at again together
+    forgetKept();
     await library.fetchModels();
   } catch (error) {
     reportFailedRun(error);

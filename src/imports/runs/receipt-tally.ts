@@ -1,6 +1,8 @@
 /** What became of one item. Older records say it by flags, or by a status that now has another name. */
 export interface ReceiptItem {
   name?: string | null;
+  /** The number of files in it. */
+  files?: number;
   status?: string;
   failed?: boolean;
   review?: boolean;

@@ -1,0 +1,35 @@
+import { expect, test, vi } from "vitest";
+import { openImportPage, textOf } from "../import-page-stand-in.ts";
+import { openImportHistory } from "./import-history.ts";
+
+test("the history says what an import has left out, and how much that is", async () => {
+  const run = { entrypoint: "folder-scan", status: "completed", total: 5, processed: 5 };
+  const unsupported = ["Knight/knight.lys", "Owl/owl.LYS", "Owl/owl.scad", "LICENSE"].map((name, index) => ({
+    itemId: `ignored:${index}`,
+    name,
+    status: "ignored",
+    reason: "unsupported_extension",
+    files: 1,
+  }));
+  openImportPage({
+    "GET /api/import-runs?limit=50": {
+      runs: [
+        { ...run, runId: "a", receipt: { review: 46 } },
+        { ...run, runId: "b", receipt: { review: 1 } },
+        { ...run, runId: "c", receipt: { review: 0 } },
+      ],
+    },
+    "GET /api/import-runs/a": {
+      ...run,
+      runId: "a",
+      receipt: { review: 46 },
+      items: [{ itemId: "unit:1", name: "Knight", status: "review", files: 12 }, ...unsupported],
+    },
+  });
+  await openImportHistory();
+  const states = [...document.querySelectorAll("#import-history-list .state")].map(({ textContent }) => textContent);
+  expect(states).toEqual(["Completed, 46 need review", "Completed, 1 needs review", "Completed"]);
+  document.querySelector<HTMLElement>("#import-history-list [data-run-id=a]")!.click();
+  await vi.waitFor(() => expect(textOf("import-run-detail")).toContain("Knight12 filesNeeds review"));
+  expect(textOf("import-run-detail")).toContain("Unsupported files: 2 .lys, 1 .scad, 1 other");
+});
