@@ -266,6 +266,8 @@ export interface ExportPreflight {
   skippedByConflict: boolean;
   desiredOutputName: string;
   outputName: string;
+  /** How many files go with the older export that this one replaces, and the names of the first. */
+  replaced?: { count: number; names: string[] };
   error?: string;
   errorCode?: string;
 }

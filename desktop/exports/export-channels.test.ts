@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ExportReceipt } from "../../common/desktop-records.ts";
@@ -119,7 +119,7 @@ test("a cancelled export leaves nothing, and its receipt says so", async () => {
 const latecomers = [
   { conflictPolicy: "rename", outcome: { status: "completed", outputName: "Prints (2)" }, left: 4 },
   { conflictPolicy: "skip", outcome: { status: "skipped", exportedFiles: 0, destination: null }, left: 2 },
-  { conflictPolicy: "overwrite", outcome: { errorCode: "overwrite_confirmation_required" }, left: 2 },
+  { conflictPolicy: "overwrite", outcome: { status: "completed", outputName: "Prints (2)" }, left: 4 },
 ];
 for (const { conflictPolicy, outcome, left } of latecomers) {
   test(`what takes the name of an export meanwhile stays as it is: ${conflictPolicy}`, async () => {
@@ -132,14 +132,60 @@ for (const { conflictPolicy, outcome, left } of latecomers) {
   });
 }
 
-test("an older export is replaced as a whole, but nothing of the library ever is", async () => {
-  const { asset, exportAssets, folders, answers, chosen, listChosen } = await openExporter();
+test("an older export is replaced by a whole one, after the user has heard what goes with it", async () => {
+  const { asset, exportAssets, choose, call, whenBegun, folders, chosen, listChosen } = await openExporter();
+  const assets = [asset("Cube", { "a.stl": "a", "b.stl": "b" })];
+  await exportAssets(assets);
+  putFile(join(chosen, "Prints/notes.txt"));
+  utimesSync(join(chosen, "Prints/b.stl"), new Date(), new Date(Date.now() + 60_000)); // worked on since
+
+  const replace = { scopeLabel: "Prints", conflictPolicy: "overwrite" };
+  const payload = { capabilityId: await choose(), request: { ...replace, assets } };
+  expect(await call("preflight-export-to-computer", payload)).toMatchObject({
+    overwriteNeedsConfirmation: true,
+    outputName: "Prints",
+    replaced: { count: 2, names: expect.arrayContaining(["b.stl", "notes.txt"]) },
+  });
+  expect(await exportAssets(assets, replace)).toMatchObject({ errorCode: "overwrite_confirmation_required" });
+
+  const confirmed = { ...replace, overwriteConfirmed: true };
+  whenBegun(() => putFile(join(chosen, "Prints/late.txt")));
+  expect(await exportAssets(assets, confirmed)).toMatchObject({ outputName: "Prints (2)" });
+  whenBegun(() => writeFileSync(join(folders.downloads, "Cube/b.stl"), "changed"));
+  expect(await exportAssets(assets, confirmed)).toMatchObject({ status: "partial", outputName: "Prints (3)" });
+  expect(await exportAssets(assets, confirmed)).toMatchObject({ status: "completed", outputName: "Prints" });
+  expect(readdirSync(join(chosen, "Prints")).sort()).toEqual(["a.stl", "b.stl", "plivora-export.json"]);
+  expect(listChosen().filter((name) => name.startsWith("."))).toEqual([]);
+});
+
+test("the folder from which a project was imported is never replaced by its export", async () => {
+  const { asset, exportAssets, chosen } = await openExporter();
+  const assets = [asset("Cube", { "a.stl": "a", "b.stl": "b" })];
+  const replace = { conflictPolicy: "overwrite", overwriteConfirmed: true, includeMetadataManifest: false };
+  const originals: Record<string, Record<string, string>> = {
+    "with more in it": { "a.stl": "a", "b.stl": "b", "project.blend": "blend" },
+    "with other content": { "a.stl": "a", "b.stl": "B" },
+    "with a file of that name": { "a.stl": "a", "plivora-export.json": "{}" },
+  };
+  for (const [scopeLabel, files] of Object.entries(originals)) {
+    for (const [name, content] of Object.entries(files)) putFile(join(chosen, scopeLabel, name), content);
+    const receipt = await exportAssets(assets, { ...replace, scopeLabel });
+    expect(receipt).toMatchObject({ status: "completed", outputName: `${scopeLabel} (2)` });
+    const left = readdirSync(join(chosen, scopeLabel)).map((name) => [
+      name,
+      readFileSync(join(chosen, scopeLabel, name), "utf8"),
+    ]);
+    expect(Object.fromEntries(left)).toEqual(files);
+  }
+  // What the new export holds to the last byte is lost by nobody.
+  putFile(join(chosen, "Prints/a.stl"), "a");
+  expect(await exportAssets(assets, replace)).toMatchObject({ outputName: "Prints" });
+});
+
+test("nothing of the library is ever replaced by an export", async () => {
+  const { asset, exportAssets, folders, answers, chosen } = await openExporter();
   const assets = [asset("Cube", { "a.stl": "a" })];
   const replace = { conflictPolicy: "overwrite", overwriteConfirmed: true, includeMetadataManifest: false };
-  putFile(join(chosen, "Prints/old.stl"));
-  expect(await exportAssets(assets, replace)).toMatchObject({ status: "completed", outputName: "Prints" });
-  expect(listChosen()).toEqual(["Prints", "Prints/a.stl"]);
-
   const { data, downloads } = folders;
   symlinkSync(downloads, join(chosen, "Link"));
   const places = [

@@ -4,7 +4,7 @@ import { isReallyWithin } from "../../server/files/contained-path.ts";
 import { freeNameWithNumber } from "../../server/files/free-name.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
 import type { DesktopFolders } from "../file-grants.ts";
-import { EXPORT_MANIFEST, type ExportPlan } from "./export-plan.ts";
+import type { ExportPlan } from "./export-plan.ts";
 
 export interface ExportSpace {
   requiredBytes: number;
@@ -42,14 +42,19 @@ export function isTaken(path: string): boolean {
   return lstatSync(path, { throwIfNoEntry: false }) !== undefined; // also a link that leads nowhere
 }
 
-/** Whether a folder is an export of ours: any other of that name may hold the very files that were imported. */
-export function isExport(path: string): boolean {
-  return isTaken(join(path, EXPORT_MANIFEST));
-}
-
 /** A name that nothing in the folder has, made of the wanted one. */
 export function freeNameIn(destination: string, name: string): string {
   return freeNameWithNumber(name, (candidate) => isTaken(join(destination, candidate)));
+}
+
+/** What the export's folder is called. It gets another name than wanted when something has that and is to stay. */
+export function nameOutput(
+  destination: string,
+  { conflictPolicy, scopeLabel }: ExportPlan,
+  mayReplace: boolean,
+): string {
+  const keepsName = conflictPolicy === "skip" || (conflictPolicy === "overwrite" && mayReplace);
+  return keepsName ? scopeLabel : freeNameIn(destination, scopeLabel);
 }
 
 /** How much must be free for an export, and how much is; null when that can't be told. */
@@ -68,18 +73,12 @@ export function isShort({ requiredBytes, availableBytes }: ExportSpace): boolean
  */
 export function publishExport(
   staging: string,
-  { destination, plan, isWhole, backup, folders }: PublishOptions,
+  { destination, plan, mayReplace, backup, folders }: PublishOptions,
 ): string | null {
-  const { conflictPolicy, scopeLabel, overwriteConfirmed } = plan;
-  const isReplaceable = isWhole && isExport(join(destination, scopeLabel));
-  const name =
-    conflictPolicy === "rename" || (conflictPolicy === "overwrite" && !isReplaceable)
-      ? freeNameIn(destination, scopeLabel)
-      : scopeLabel;
+  const name = nameOutput(destination, plan, mayReplace);
   const target = join(destination, name);
   if (isTaken(target)) {
-    if (conflictPolicy === "skip") return null;
-    if (!overwriteConfirmed) throw overwriteUnconfirmed();
+    if (plan.conflictPolicy === "skip") return null;
     requireReplaceable(destination, name, folders);
     renameSync(target, backup);
   }
@@ -90,8 +89,8 @@ export function publishExport(
 interface PublishOptions {
   destination: string;
   plan: ExportPlan;
-  /** Only a whole export may take the place of an older one. */
-  isWhole: boolean;
+  /** Whether what stands in its place may go, as the user has agreed. */
+  mayReplace: boolean;
   backup: string;
   folders: DesktopFolders;
 }

@@ -31,6 +31,8 @@ export interface PlannedFile {
 }
 
 export const EXPORT_MANIFEST = "plivora-export.json";
+/** By which a manifest is told from a file that only has its name. */
+export const EXPORT_MANIFEST_SCHEMA = "com.plivora.export-manifest";
 
 const SCOPES = ["selection", "asset", "collection"] as const;
 const CONFLICT_POLICIES = ["rename", "skip", "overwrite"] as const;

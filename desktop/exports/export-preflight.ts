@@ -2,11 +2,10 @@ import { join } from "node:path";
 import type { ExportPreflight } from "../../common/desktop-records.ts";
 import type { DesktopFolders } from "../file-grants.ts";
 import {
-  freeNameIn,
-  isExport,
   isShort,
   isTaken,
   measureExportSpace,
+  nameOutput,
   requireExportDestination,
   requireReplaceable,
 } from "./export-destination.ts";
@@ -19,7 +18,12 @@ export interface PreparedExport {
   /** Where the files lie that can be exported. */
   sources: ReadonlyMap<PlannedFile, ExportSource>;
   preflight: ExportPreflight;
+  /** The files that go with the folder whose place the export takes; null when it takes none. */
+  replaced: string[] | null;
 }
+
+/** The question to the user names no more. */
+const MAX_NAMED_FILES = 5;
 
 export const EXPORT_CONTRACT = "plivora.export-to-computer.v1";
 
@@ -32,13 +36,17 @@ export async function prepareExport(
   const { conflictPolicy, scopeLabel, overwriteConfirmed } = plan;
   requireExportDestination(destination, folders);
   const collision = isTaken(join(destination, scopeLabel));
-  if (collision && conflictPolicy === "overwrite") requireReplaceable(destination, scopeLabel, folders);
+  const wantsToReplace = collision && conflictPolicy === "overwrite";
+  if (wantsToReplace) requireReplaceable(destination, scopeLabel, folders);
 
   const { sources, missing } = await findSources(plan, folders.downloads);
   const totalBytes = [...sources.values()].reduce((sum, { size }) => sum + size, 0);
   const space = await measureExportSpace(destination, totalBytes);
-  const isReplaced = collision && conflictPolicy === "overwrite" && isExport(join(destination, scopeLabel));
-  const overwriteNeedsConfirmation = isReplaced && !overwriteConfirmed;
+  const exported = [...sources].map(([{ outputPath }, { path }]) => [outputPath, path] as const);
+  const replaced = wantsToReplace
+    ? await runExportJob("listReplacedFiles", join(destination, scopeLabel), exported)
+    : null;
+  const overwriteNeedsConfirmation = replaced !== null && !overwriteConfirmed;
   const preflight: ExportPreflight = {
     contract: EXPORT_CONTRACT,
     ready: missing.length === 0 && !isShort(space) && !overwriteNeedsConfirmation,
@@ -52,13 +60,11 @@ export async function prepareExport(
     overwriteNeedsConfirmation,
     skippedByConflict: collision && conflictPolicy === "skip",
     desiredOutputName: scopeLabel,
-    outputName:
-      conflictPolicy === "rename" || (conflictPolicy === "overwrite" && !isReplaced)
-        ? freeNameIn(destination, scopeLabel)
-        : scopeLabel,
+    outputName: nameOutput(destination, plan, replaced !== null),
+    ...(replaced && { replaced: { count: replaced.length, names: replaced.slice(0, MAX_NAMED_FILES) } }),
     ...(isShort(space) && { errorCode: "disk_full", error: NOT_ENOUGH_SPACE }),
   };
-  return { plan, sources, preflight };
+  return { plan, sources, preflight, replaced };
 }
 
 async function findSources(plan: ExportPlan, downloads: string) {

@@ -4,7 +4,7 @@ import type { ExportPreflight, ExportReceipt } from "../../common/desktop-record
 import type { DesktopFolders } from "../file-grants.ts";
 import { type ExportSpace, isShort, overwriteUnconfirmed, publishExport } from "./export-destination.ts";
 import { NOT_ENOUGH_SPACE, publicError } from "./export-failures.ts";
-import { EXPORT_MANIFEST, type ExportPlan, type PlannedFile } from "./export-plan.ts";
+import { EXPORT_MANIFEST, EXPORT_MANIFEST_SCHEMA, type ExportPlan, type PlannedFile } from "./export-plan.ts";
 import { EXPORT_CONTRACT, type PreparedExport, prepareExport } from "./export-preflight.ts";
 import { runExportJob } from "./export-sources.ts";
 import { paced } from "./paced.ts";
@@ -60,16 +60,20 @@ export async function performExport(request: unknown, job: ExportJob): Promise<E
     const manifest = plan.includeMetadataManifest ? EXPORT_MANIFEST : null;
     if (manifest) await writeFile(join(staging, manifest), describeExport(plan, exported), { flag: "wx" });
     signal.throwIfAborted();
-    const published = publishExport(staging, {
-      destination,
-      plan,
-      isWhole: receipt.failedFiles === 0,
-      backup,
-      folders,
-    });
+    const mayReplace = receipt.failedFiles === 0 && (await isAsConfirmed(exported));
+    const published = publishExport(staging, { destination, plan, mayReplace, backup, folders });
     if (!published) return asSkipped(receipt);
     const status = receipt.failedFiles > 0 ? "partial" : "completed";
     return { ...receipt, status, manifest, outputName: basename(published), destination: published };
+  }
+
+  /** Copying takes its time, in which somebody may have put more into the folder that is to be replaced. */
+  async function isAsConfirmed(exported: ReadonlySet<PlannedFile>): Promise<boolean> {
+    if (!prepared.replaced) return false;
+    const staged = [...exported].map(({ outputPath }) => [outputPath, join(staging, outputPath)] as const);
+    const replaced = await runExportJob("listReplacedFiles", join(destination, plan.scopeLabel), staged);
+    const confirmed = new Set(prepared.replaced);
+    return replaced?.every((name) => confirmed.has(name)) ?? false;
   }
 }
 
@@ -128,7 +132,7 @@ async function copyFiles(
 /** The text of the export's manifest. */
 function describeExport({ scope, scopeLabel, assets }: ExportPlan, exported: ReadonlySet<PlannedFile>): string {
   const manifest = {
-    schema: "com.plivora.export-manifest",
+    schema: EXPORT_MANIFEST_SCHEMA,
     version: "1.0.0",
     generatedAt: new Date().toISOString(),
     scope,

@@ -26,6 +26,8 @@ export interface AssetChange {
   sidecarsLast?: boolean;
   /** The action of the row in the audit trail. */
   audit?: string;
+  /** The assets on which somebody has worked, when `audit` says nothing of them. */
+  workedOn?: readonly string[];
   /** The row that is kept of a plug-in's writes; its own `before` and `after` take the place of those above. */
   pluginAudit?: Omit<PluginAssetWrite, "actor"> & { operation: string };
   event?: { type: string; payload: Record<string, unknown> };
@@ -36,14 +38,27 @@ export interface AssetChange {
  * statement that makes the change raises it too, so that neither can stand without the other.
  */
 export function recordAssetChange(services: ChangeServices, change: AssetChange): void {
-  const { actor, resource = "models", id, before, after, audit, pluginAudit, event } = change;
+  const { actor, resource = "models", id, before, after, audit, workedOn = [], pluginAudit, event } = change;
   if (!change.sidecarsLast) writeSidecars(services, change);
   if (audit) services.auditLog(actor, audit, resource, id, before, after);
+  noteWork(services, workedOn, actor);
   if (pluginAudit) {
     services.recordPluginAssetWrite({ actor, resource, resourceId: id, before, after, ...pluginAudit });
   }
   if (event) services.emitEvent(event.type, actor, null, event.payload);
   if (change.sidecarsLast) writeSidecars(services, change);
+}
+
+/**
+ * Tells the audit trail on which assets somebody has worked: whoever undoes an import leaves these. The trail is kept for
+ * ever, so a row says no more than that, and what comes by itself, such as covers, writes none.
+ */
+export function noteWork(
+  { auditLog }: Pick<ChangeServices, "auditLog">,
+  assetIds: readonly string[],
+  actor?: EventActor,
+): void {
+  for (const id of assetIds) auditLog(actor, "WORKED_ON", "models", id);
 }
 
 function writeSidecars({ writeMetadata }: ChangeServices, { sidecarsOf = [] }: AssetChange): void {

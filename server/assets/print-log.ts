@@ -27,6 +27,7 @@ export function logPrint(library: Library, assetId: string, print: Print, actor?
     before,
     after,
     sidecarsOf: [assetId],
+    workedOn: [assetId],
     pluginAudit: { operation: "PRINT_LOG", metadata: { material, grams, file } },
   });
   return after;
@@ -45,6 +46,7 @@ export function removePrint(library: Library, assetId: string, printId: string, 
     before: { printHistory: before.printHistory },
     after,
     sidecarsOf: [assetId],
+    workedOn: [assetId],
     pluginAudit: { operation: "DELETE_PRINT_LOG", metadata: { printId } },
   });
   return after;

@@ -206,6 +206,12 @@ export function prepareModelInsert(db: Database): Statement<[ModelRowValues]> {
   `);
 }
 
+/** The statement that gives a row of `models` other values. Unlike a new one it keeps all that hangs on the old. */
+export function prepareModelUpdate(db: Database): Statement<[ModelRowValues]> {
+  const columns = Object.keys(modelToRow({})).filter((column) => column !== "id");
+  return db.prepare(`UPDATE models SET ${columns.map((column) => `${column} = @${column}`).join(", ")} WHERE id = @id`);
+}
+
 /** The JSON value of a text, or the fallback when there is no text or it can't be read. */
 export function tryParse<Value>(text: string | null | undefined, fallback: Value): Value {
   if (text === undefined || text === null) return fallback;

@@ -2,6 +2,7 @@ import { mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import Database from "better-sqlite3";
 import type { GenerateModelCode } from "./asset-code.ts";
+import { noteCopiedVersions } from "./copied-versions.ts";
 import { archiveLegacy, type ModelToRow } from "./legacy-library.ts";
 import { reserveFile, sqliteFilename } from "./sqlite-filename.ts";
 import { applyChanges } from "./startup-changes.ts";
@@ -53,6 +54,7 @@ export async function openLibrary(options: LibraryOptions): Promise<Database.Dat
     // A library in memory is gone with the process: the old one must stay where the next start finds it.
     if (hasImportedLegacy && isPersistent) archiveLegacy(legacyPath);
     mkdirSync(backupDir, { recursive: true });
+    if (!isNew) noteCopiedVersions(db);
     configure(db);
   } catch (error) {
     db.close();

@@ -3,6 +3,7 @@ import type { Database } from "better-sqlite3";
 import { metadataPath } from "../files/owned-path-operations.ts";
 import { replaceFile } from "../files/replace-file.ts";
 import { type AssetRecord, IS_KEPT, type ModelRow, rowToModel } from "./asset-record.ts";
+import { dropCopiedVersion } from "./copied-versions.ts";
 import { FILE_COLUMNS, type ModelFileRow } from "./mirror-rows.ts";
 
 /** What the sidecar of an asset holds: its record and its rows in the tables around `models`. */
@@ -35,6 +36,7 @@ export function createSidecarWriter(db: Database, dirs: { metadata: string }): W
       const content = JSON.stringify(captureIndexMetadata(db, { id }), null, 2);
       mkdirSync(dirs.metadata, { recursive: true });
       replaceFile(path, content, { durable: false });
+      dropCopiedVersion(db, id);
       return true;
     } catch (error) {
       // The change itself stands in the database, so its request goes on.

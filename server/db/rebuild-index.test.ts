@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import Database from "better-sqlite3";
 import { expect, test, vi } from "vitest";
 import { addAsset } from "../../testing/assets.ts";
 import { createLibraryFolder, putFile } from "../../testing/folders.ts";
@@ -47,6 +48,48 @@ test("a lost library comes back from its sidecars as it was, and a second rebuil
   expect(await rebuildFromSidecars(rebuilt, directory)).toEqual({ rebuilt: 0, preserved: 2, errors: 0, total: 2 });
   expect(readTables(rebuilt)).toEqual(before);
   expect(rebuilt.prepare("SELECT rowid FROM models_fts WHERE models_fts MATCH 'dragon'").all()).toHaveLength(1);
+});
+
+test("an older copy of the library gets the later changes back, and keeps what no sidecar tells", async () => {
+  const { db, directory, writeMetadata } = openFilledLibrary();
+  addAsset(db, { id: "printed" });
+  db.exec("INSERT INTO model_embeddings (modelId, embedding, modelName, dimensions) VALUES ('a', x'00', 'words', 1)");
+  const backup = db.serialize();
+  const tables = [...TABLES, "model_embeddings"];
+
+  db.exec(`
+    UPDATE models
+    SET version = 2, name = 'Dragon', tags = '["castle"]', collectionId = 'second', files = json_remove(files, '$[1]')
+    WHERE id = 'a';
+    DELETE FROM model_tags;
+    INSERT INTO model_tags (modelId, tag) VALUES ('a', 'castle');
+    DELETE FROM model_collections WHERE collectionId = 'kept';
+    DELETE FROM model_files WHERE name = 'b';
+    INSERT INTO model_files (id, modelId, name, versionOf, versionNum)
+    SELECT 'newest', modelId, name, versionOf, 3 FROM model_files WHERE id = 'newer';
+    UPDATE models SET version = 2, deleted = 0 WHERE id = 'trashed';
+    UPDATE models SET lastPrintedAt = '2026-02-02', printHistory = '[{"id":"print"}]' WHERE id = 'printed';
+  `);
+  addAsset(db, { id: "new", tags: ["new"] });
+  for (const id of ["a", "trashed", "printed", "new"]) writeMetadata({ id });
+  const readAll = (library: typeof db) =>
+    tables.map((table) => library.prepare(`SELECT * FROM ${table} ORDER BY 1, 2`).all());
+
+  const restored = new Database(backup);
+  restored.pragma("foreign_keys = ON");
+  expect(await rebuildFromSidecars(restored, directory)).toEqual({ rebuilt: 4, preserved: 0, errors: 0, total: 4 });
+  expect(readAll(restored)).toEqual(readAll(db));
+  expect(restored.prepare("SELECT name FROM models_fts WHERE models_fts MATCH 'castle'").pluck().all()).toEqual([
+    "Dragon",
+  ]);
+
+  // What was changed since is newer than any sidecar, and what is being purged is on its way.
+  restored.exec(`
+    UPDATE models SET version = 3, name = 'Wyvern' WHERE id = 'a';
+    UPDATE models SET version = 1, deleted = 2 WHERE id = 'trashed';
+  `);
+  expect(await rebuildFromSidecars(restored, directory)).toMatchObject({ rebuilt: 0, preserved: 4 });
+  expect(restored.prepare("SELECT name FROM models WHERE id = 'a'").pluck().get()).toBe("Wyvern");
 });
 
 test("a sidecar without a snapshot is restored from its lists; memberships of lost collections are dropped", async () => {

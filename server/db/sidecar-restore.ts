@@ -1,8 +1,9 @@
 import { type Dirent, lstatSync, readFileSync } from "node:fs";
 import type { Database } from "better-sqlite3";
-import { isPlainRecord } from "../../common/exact-record.ts";
+import { isPlainRecord, recordOrEmpty } from "../../common/exact-record.ts";
 import { ownedPath } from "../files/owned-path-operations.ts";
-import { modelToRow, prepareModelInsert } from "./asset-record.ts";
+import { type ModelRow, modelToRow, prepareModelInsert, prepareModelUpdate, rowToModel } from "./asset-record.ts";
+import { comparableVersion, dropCopiedVersion } from "./copied-versions.ts";
 import { createMirrorWriter, FILE_COLUMNS, type ModelFileRow } from "./mirror-rows.ts";
 
 const LIST_KEYS = ["files", "tags", "images", "versions", "printHistory"] as const;
@@ -11,31 +12,27 @@ const refusal = (code: string) => Object.assign(new Error(code), { code });
 
 /** Puts assets back from their sidecars; each comes back whole or not at all. */
 export function createSidecarRestorer(db: Database, directory: string) {
-  const readVersion = db.prepare<[string], number>("SELECT COALESCE(version, 1) FROM models WHERE id = ?").pluck();
-  /** The rows around it go with an asset's own, but for this one. */
-  const removeOld = ["models WHERE id", "model_collections WHERE modelId"].map((rows) =>
-    db.prepare(`DELETE FROM ${rows} = ?`),
-  );
+  const findAsset = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?");
   const addAsset = prepareModelInsert(db);
+  const updateAsset = prepareModelUpdate(db);
+  const [dropTags, dropFiles, dropMemberships] = ["model_tags", "model_files", "model_collections"].map((table) =>
+    db.prepare(`DELETE FROM ${table} WHERE modelId = ?`),
+  );
   const { addFile, addMembership, addMissingMirrors } = createMirrorWriter(db);
 
   const restoreAsset = db.transaction((id: string, sidecar: Record<string, unknown>): boolean => {
-    if (!isNewer(id, sidecar)) return false;
+    const known = findAsset.get(id);
+    if (known && !isNewer(sidecar, known, comparableVersion(db, known))) return false;
     checkFields(sidecar);
-    const row = modelToRow(sidecar);
-    for (const statement of removeOld) statement.run(id);
-    addAsset.run(row);
+    const asset = known ? withChanges(known, sidecar) : sidecar;
+    const row = modelToRow(asset);
+    (known ? updateAsset : addAsset).run(row);
+    dropTags!.run(id);
     restoreSnapshot(id, sidecar.indexSnapshot);
-    const { folder, files, tags, collectionId } = sidecar;
+    const { folder, files, tags, collectionId } = asset;
     addMissingMirrors({ id, folder, files: toList(files), tags: toList(tags), addedAt: row.addedAt, collectionId });
     return true;
   });
-
-  /** After a return to an older catalogue, the records of later changes are the only ones. */
-  function isNewer(id: string, { version }: Record<string, unknown>): boolean {
-    const known = readVersion.get(id);
-    return known === undefined || Number(version) > known;
-  }
 
   /** False when the library has the asset as it is there, or as it was changed since. */
   return function restore(entry: Dirent): boolean {
@@ -43,13 +40,16 @@ export function createSidecarRestorer(db: Database, directory: string) {
     const id = entry.name.slice(0, -".json".length);
     const sidecar = readSidecar(ownedPath(directory, entry.name));
     if (!isPlainRecord(sidecar) || !validReference(id) || sidecar.id !== id) throw refusal("SIDECAR_ID_MISMATCH");
-    return restoreAsset.immediate(id, sidecar);
+    const isRestored = restoreAsset.immediate(id, sidecar);
+    if (isRestored) dropCopiedVersion(db, id);
+    return isRestored;
   };
 
   function restoreSnapshot(modelId: string, snapshot: unknown): void {
     if (snapshot === undefined) return;
     if (!isSnapshot(snapshot)) throw refusal("SIDECAR_UNSUPPORTED_SNAPSHOT");
     checkFileRows(modelId, snapshot.files);
+    for (const statement of [dropFiles!, dropMemberships!]) statement.run(modelId);
     for (const file of snapshot.files) addFile(withAllFileColumns(file));
     for (const membership of snapshot.collections) {
       if (!isPlainRecord(membership) || !isNonEmptyText(membership.collectionId)) {
@@ -59,6 +59,25 @@ export function createSidecarRestorer(db: Database, directory: string) {
       addMembership({ modelId, collectionId, addedAt });
     }
   }
+}
+
+/** After a return to an older catalogue, the sidecars of later changes are the only ones that know of them. */
+function isNewer(sidecar: Record<string, unknown>, known: ModelRow, knownVersion: number): boolean {
+  if (Number(known.deleted) > 1) return false; // it is being purged
+  const ahead = Number(sidecar.version) - knownVersion;
+  return ahead > 0 || (ahead === 0 && lastWorkOn(sidecar) > lastWorkOn(rowToModel(known)));
+}
+
+/** An old sidecar doesn't tell everything. The version never goes back: by it others see that the asset has changed. */
+function withChanges(known: ModelRow, sidecar: Record<string, unknown>): Record<string, unknown> {
+  const version = Math.max(Number(sidecar.version), known.version ?? 1);
+  return { ...rowToModel(known), ...sidecar, version };
+}
+
+/** When an asset was last printed, or its file list saved, which both leave its version as it is. */
+function lastWorkOn({ lastPrintedAt, versions }: { lastPrintedAt?: unknown; versions?: unknown }): string {
+  const savedAt = toList(versions).map((saved) => recordOrEmpty(saved).savedAt);
+  return [lastPrintedAt, ...savedAt].filter(isNonEmptyText).sort().at(-1) ?? "";
 }
 
 function readSidecar(path: string): unknown {

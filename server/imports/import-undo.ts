@@ -21,6 +21,8 @@ interface UndoConflict {
 }
 
 const MAX_NAME_LENGTH = 240;
+/** The window gives new assets their names and tags under this id: that is a part of their import. */
+const IMPORT_DIALOG = "import-dialog";
 
 /**
  * Moves the assets that a run created to the trash, with their files. Whatever has been worked on since then stays, and
@@ -78,18 +80,25 @@ function createdAssets({ items }: StoredImportRun): Set<string> {
 }
 
 /** Tells of an asset whether somebody has worked on it since the import, or with it. */
-function createConflictSearch(db: Database, { runId, createdAt }: StoredImportRun) {
+function createConflictSearch(db: Database, { runId, createdAt, targetAssetId }: StoredImportRun) {
   const wasModified = db.prepare(`
     SELECT 1 FROM audit_log
-    WHERE resource = 'models' AND resourceId = ? AND action <> 'CREATE' AND ts >= ?
+    WHERE resource = 'models' AND resourceId = ? AND action <> 'CREATE' AND actor IS NOT '${IMPORT_DIALOG}' AND ts >= ?
   `);
-  const isReferenced = db.prepare("SELECT 1 FROM asset_edges WHERE source_asset_id = ? OR target_asset_id = ?");
-  const isCountedOn = db.prepare(
-    "SELECT 1 FROM import_items WHERE existing_asset_id = ? AND status = 'reused' AND run_id <> ?",
-  );
+  // That assets are alike is noticed by itself, and no use of them.
+  const isReferenced = db.prepare(`
+    SELECT 1 FROM asset_edges
+    WHERE (source_asset_id = @id OR target_asset_id = @id) AND relation NOT IN ('duplicate_of', 'similar_to')
+  `);
+  /** A later import has left out its own copy, because the asset was there. */
+  const isCountedOn = db.prepare(`
+    SELECT 1 FROM import_items
+    WHERE existing_asset_id = ? AND status IN ('reused', 'ignored') AND run_id <> ?
+  `);
   const since = new Date(createdAt).toISOString();
   return function findConflict(id: string): UndoConflict["reason"] | null {
-    if (wasModified.get(id, since)) return "modified_after_import";
-    return isReferenced.get(id, id) || isCountedOn.get(id, runId) ? "referenced_after_import" : null;
+    // What only got files by the import had been there before.
+    if (id === targetAssetId || wasModified.get(id, since)) return "modified_after_import";
+    return isReferenced.get({ id }) || isCountedOn.get(id, runId) ? "referenced_after_import" : null;
   };
 }

@@ -1,4 +1,4 @@
-import { apiClient } from "../shell/api.ts";
+import { ApiError, apiClient } from "../shell/api.ts";
 import { byId, setText } from "../shell/element.ts";
 import { failureReason } from "../shell/failure-reason.ts";
 import { onLanguageChanged, translate } from "../shell/i18n.ts";
@@ -36,6 +36,10 @@ async function saveFolder(): Promise<void> {
     folderLine = () => translate("settings.newDirPrefix", folder);
     say(() => translate("settings.savedRestartHint"), "ok");
   } catch (error) {
+    if (error instanceof ApiError && error.code === "STORAGE_FOLDER_UNSUITABLE") {
+      say(() => translate("settings.storageFolderUnsuitable"), "danger");
+      return;
+    }
     say(() => translate("settings.saveFailed"), "danger");
     showToast(failureReason(error), "error"); // the server knows what is wrong with the folder
   }

@@ -28,7 +28,7 @@ export const exportToComputer = {
   ],
   "export.preflightCollision": [
     (files: Count, size: string, name: string) =>
-      `${counted(files, "file")} (${size}) will be exported. The destination already has an export of that name, so this one will be saved as “${name}”. Continue?`,
+      `${counted(files, "file")} (${size}) will be exported. The destination already has something of that name, so this one will be saved as “${name}”. Continue?`,
     (files: Count, size: string, name: string) =>
       `将导出 ${grouped(files)} 个文件（${size}）。目标位置已有同名内容，因此会安全地另存为“${name}”。继续吗？`,
   ],
@@ -46,8 +46,14 @@ export const exportToComputer = {
   "export.overwriteTitle": ["Replace the existing export?", "替换已有的导出？"],
   "export.overwriteBody": [
     (name: string) =>
-      `The existing export “${name}” and everything in it will be replaced by the new export. This can't be undone in Plivora.`,
-    (name: string) => `已有的导出“${name}”及其全部内容将被新的导出替换，且无法在 Plivora 中撤销。`,
+      `The new export takes the place of “${name}”. Every file there is part of the new export, too. Continue?`,
+    (name: string) => `新的导出将替换“${name}”。该文件夹中的所有内容也都包含在新的导出中。继续吗？`,
+  ],
+  "export.overwriteRemoves": [
+    (name: string, count: Count, files: string) =>
+      `The new export takes the place of “${name}”. ${counted(count, "file")} there will be deleted for good, since the new export lacks what is in them: ${files}`,
+    (name: string, count: Count, files: string) =>
+      `新的导出将替换“${name}”。其中 ${grouped(count)} 个文件的内容不在新的导出中，将被永久删除：${files}`,
   ],
   "export.overwriteConfirm": ["Replace and export", "替换并导出"],
 

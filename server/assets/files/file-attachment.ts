@@ -42,6 +42,7 @@ export function attachFile(
     before: { modelId: assetId, fileCount: before.files.length },
     after: { modelId: assetId, file: entry },
     sidecarsOf: [assetId],
+    workedOn: [assetId],
     pluginAudit: { operation: "UPLOAD_FILE", metadata: { description, versionNote } },
     event: { type: "model.file_added", payload: { id: assetId, filename, fileType, size } },
   });

@@ -48,6 +48,7 @@ export async function deleteFile(
     resource: "model_files",
     id,
     sidecarsOf: [modelId],
+    workedOn: [modelId],
     pluginAudit: {
       operation: "DELETE_FILE",
       before: { modelId, name, localName },

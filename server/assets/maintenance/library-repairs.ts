@@ -12,10 +12,12 @@ import type { PreviewServices } from "../asset-pipeline.ts";
 import { isPicture, takeCoverFromArchive } from "../covers/cover-from-archive.ts";
 import { type CoverLibrary, writeFirstCover } from "../covers/cover-writer.ts";
 import { forEachAsset } from "../library-walk.ts";
+import { followMovedArchives } from "./archive-paths.ts";
 import { renewSidecars } from "./outdated-sidecars.ts";
 import { makeWaitingCovers } from "./waiting-covers.ts";
 
-type RepairedLibrary = CoverLibrary & PreviewServices & { DIRS: ManagedFolders; writeMetadata: WriteMetadata };
+type RepairedLibrary = CoverLibrary &
+  PreviewServices & { DATA_DIR: string; DIRS: ManagedFolders; writeMetadata: WriteMetadata };
 
 const DELAY_MS = 3000;
 
@@ -23,6 +25,7 @@ const DELAY_MS = 3000;
 export function scheduleLibraryRepairs(library: RepairedLibrary): () => void {
   const stopping = new AbortController();
   const timer = setTimeout(async () => {
+    await followMovedArchives(library, stopping.signal);
     await renewSidecars(library, stopping.signal);
     await makeWaitingCovers(library, stopping.signal); // the main file's picture says more than any that an asset holds
     await repairMissingCovers(library, stopping.signal);

@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
+import { comparableVersion } from "../../db/copied-versions.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 import { metadataPath } from "../../files/owned-path-operations.ts";
 import { forEachAsset } from "../library-walk.ts";
@@ -23,7 +24,7 @@ export async function renewSidecars({ db, DIRS, writeMetadata }: Library, signal
   }
 
   function renewIfOutdated(asset: ModelRow): void {
-    if (readVersion(asset.id) < (asset.version ?? 1)) writeMetadata(asset);
+    if (readVersion(asset.id) < comparableVersion(db, asset)) writeMetadata(asset);
   }
 
   /** -1 for a sidecar that can't be read. */

@@ -2,7 +2,7 @@ import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { movePrimaryCollection } from "../../db/collection-membership.ts";
-import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { type ChangeServices, noteWork, recordAssetChange } from "../asset-change.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { type PurgeLibrary, purgeAssets } from "../trash/asset-purge.ts";
 
@@ -43,6 +43,9 @@ const ACTIONS = new Map<string, BatchAction>(
   }),
 );
 
+/** Whoever throws assets away has not worked on them. */
+const REMOVING = ["delete", "purge"];
+
 /** The writes of a plug-in are kept for the first assets of a batch only. */
 const MAX_AUDITED = 200;
 
@@ -52,6 +55,10 @@ export async function changeBatch(library: Library, request: BatchRequest, actor
   if (!action) return null;
   const assetIds = findAssets(library.db, request.ids);
   const count = await action.run(library, assetIds, request);
+  // Plug-ins tag new assets by themselves.
+  if (!REMOVING.includes(request.action) && actor?.type !== "plugin") {
+    library.db.transaction(() => noteWork(library, assetIds, actor)).immediate(); // one by one would take seconds
+  }
   const told = Object.fromEntries(action.tells.map((key) => [key, request[key]]));
   recordAssetChange(library, {
     actor,

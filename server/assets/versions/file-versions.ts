@@ -78,6 +78,7 @@ export function addFileVersion(library: Library, original: ModelFileRow, version
     before: { versionNum: former },
     after: { versionNum, versionNote },
     sidecarsOf: [modelId],
+    workedOn: [modelId],
     audit: "FILE_VERSION",
     pluginAudit: {
       operation: "CREATE_FILE_VERSION",
@@ -97,6 +98,7 @@ export function restoreFileVersion(library: Library, fileId: string, version: Mo
   db.transaction(() => {
     makeNoneCurrent(db, modelId, fileId);
     db.prepare("UPDATE model_files SET isCurrentVer = 1 WHERE id = ?").run(id);
+    db.prepare("UPDATE models SET version = version + 1 WHERE id = ?").run(modelId);
   }).immediate();
   recordAssetChange(library, {
     actor,
@@ -104,6 +106,7 @@ export function restoreFileVersion(library: Library, fileId: string, version: Mo
     id,
     after: { versionNum },
     sidecarsOf: [modelId],
+    workedOn: [modelId],
     audit: "FILE_RESTORE",
     pluginAudit: { operation: "RESTORE_FILE_VERSION", after: { modelId, versionNum } },
     event: { type: "model.file_restored", payload: { modelId, versionNum } },
@@ -140,7 +143,7 @@ function listNewVersion(
   const fileHash = fingerprintAfter({ ...asset, files }, { localName, fingerprint });
   db.prepare(`
     UPDATE models
-    SET files = ?, fileHash = ?, totalSizeBytes = COALESCE(totalSizeBytes, 0) + ?
+    SET files = ?, fileHash = ?, totalSizeBytes = COALESCE(totalSizeBytes, 0) + ?, version = version + 1
     WHERE id = ?
   `).run(JSON.stringify(files), fileHash, size, asset.id);
 }

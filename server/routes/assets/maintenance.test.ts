@@ -5,6 +5,7 @@ import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.
 import { addAsset } from "../../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { zip } from "../../../testing/samples.ts";
+import { followMovedArchives } from "../../assets/maintenance/archive-paths.ts";
 import { createAssetTypesService } from "../../assets/types/asset-types-service.ts";
 import { registerAssetTypeRoutes } from "./asset-types.ts";
 import { registerIndexRebuildRoutes, registerReconcileRoute, registerRepairRoutes } from "./maintenance.ts";
@@ -85,6 +86,35 @@ test("archives that lie elsewhere are replaced by the library's copies", async (
   addAsset(db, { id: "in place", folder: join(DIRS.downloads, "kit"), files: [member(elsewhere)] });
   expect((await ask("POST /api/admin/fix-archive-paths")).body).toMatchObject({ fixed: 1, skipped: 2, total: 3 });
   expect(JSON.parse(String(column("files")[0]))).toEqual([file("b"), member(copy), member(copy)]);
+});
+
+test("after the data folder was moved, what lies in archives is found in the asset's own copy", async () => {
+  const { db, DIRS, DATA_DIR } = await startMaintenance();
+  const former = createTestFolder();
+  const place = (root: string, path: string) => putFile(join(root, "downloads", path), zip({ "a.stl": "a" }));
+  const member = (archive: string) => ({ name: "a", archivePath: `${archive}::a.stl`, downloaded: true });
+  const add = (id: string, others: object, ...archives: string[]) =>
+    addAsset(db, { id, folder: "kit", files: [file("files (1).zip"), ...archives.map(member)], ...others });
+  const copy = place(DATA_DIR, "kit/files (1).zip");
+  const original = place(former, "kit/files (1).zip"); // the old folder is kept until the new one has proved itself
+  const windows = "C:\\Users\\Ann\\Plivora\\downloads\\kit\\files (1).zip";
+  add("copied", {}, original, original);
+  add("gone", {}, join(DATA_DIR, "former", "files (1).zip"), copy);
+  add("from another system", { deleted: true }, windows);
+  add("in place", { folder: former, files: [member(original)] });
+  const renamed = { ...file("renamed.zip"), originalArchive: true };
+  place(DATA_DIR, "kit/renamed.zip");
+  add("renamed", { files: [file("files (1).zip"), renamed, member(original)] });
+  await followMovedArchives({ db, DIRS, DATA_DIR });
+  const archives = db.prepare("SELECT files FROM models").pluck().all().map(String);
+  const membersOf = (files: string) => JSON.parse(files).filter((entry: object) => "archivePath" in entry);
+  expect(archives.map(membersOf)).toEqual([
+    [member(copy), member(copy)],
+    [member(copy), member(copy)],
+    [member(copy)],
+    [member(original)],
+    [member(join(DIRS.downloads, "kit", "renamed.zip"))],
+  ]);
 });
 
 const types = [

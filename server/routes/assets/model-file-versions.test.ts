@@ -55,7 +55,7 @@ for (const [place, folder] of [
     expect(third).toMatchObject({ versionNum: 3, localName: `${place}a_v3_a.stl` });
     expect([`${place}a.stl`, second.localName, third.localName].map(content)).toEqual(["one", "second", "third"]);
     expect(getModelById("a")).toMatchObject({
-      version: 1,
+      version: 3,
       totalSizeBytes: 11, // older versions take their room too
       fileHash: fingerprintLocalBuffer("third"),
       files: [{ name: "a.stl", localName: "a_v3_a.stl", size: 5, downloaded: true }, files[1]],

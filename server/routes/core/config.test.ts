@@ -1,7 +1,9 @@
-import { existsSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
-import { createLibraryFolder, putFile } from "../../../testing/folders.ts";
+import { addAsset } from "../../../testing/assets.ts";
+import { createLibraryFolder, createTestFolder, putFile } from "../../../testing/folders.ts";
+import { openTestLibrary } from "../../../testing/library.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
 import { createConfigStore } from "../../core/config.ts";
 import { createSecretStore } from "../../core/secret-store.ts";
@@ -9,6 +11,7 @@ import { registerConfigRoutes } from "./config.ts";
 
 async function startSettings({ inMemory = true } = {}) {
   const { dataDir, dirs } = createLibraryFolder();
+  const db = openTestLibrary();
   const configPath = join(dataDir, "config.json");
   const secretStore = createSecretStore({ dataDir, inMemory });
   const store = createConfigStore({ configPath, secretStore });
@@ -16,6 +19,7 @@ async function startSettings({ inMemory = true } = {}) {
     registerConfigRoutes(app, {
       ...store,
       secretStore,
+      db,
       DIRS: dirs,
       DATA_DIR: dataDir,
       localOnly: (_req, _res, next) => next(),
@@ -27,7 +31,7 @@ async function startSettings({ inMemory = true } = {}) {
     return { status: response.status, body: await response.json() };
   };
   const show = async () => (await fetch(`${address}/api/settings`)).json();
-  return { ...store, dataDir, configPath, save, show };
+  return { ...store, db, dirs, dataDir, configPath, save, show };
 }
 
 test("a saved agent key is never shown, and survives when the settings come back as shown", async () => {
@@ -63,3 +67,42 @@ test("a downloads folder that no later start could use is refused", async () => 
     expect(readConfig().downloadsDir).toBe(downloadsDir);
   }
 });
+
+test("the user's own files never become the library's: only an empty folder or one that it has used is taken", async () => {
+  const { save, readConfig, db, dirs, dataDir } = await startSettings();
+  addAsset(db, { id: "a", folder: "local_1_Ring", deleted: true });
+  addAsset(db, { id: "b", folder: "Ring", syncState: "reanchored" });
+  const outside = createTestFolder();
+  const folderWith = (name: string, ...files: string[]) => {
+    for (const file of files) putFile(join(outside, name, file), file);
+    return join(outside, name);
+  };
+  const link = join(outside, "link");
+  symlinkSync(dirs.downloads, link);
+  putFile(join(dirs.downloads, "a.stl"));
+
+  const refused = [
+    folderWith("originals", "Ring.stl"),
+    folderWith("named like a found folder", "Ring/Ring.stl"),
+    dataDir,
+    dirname(dataDir),
+    dirs.covers,
+    join(dirs.metadata, "new"),
+    join(link, "new"),
+  ];
+  const before = [outside, dataDir].map(listAll);
+  for (const downloadsDir of refused) {
+    const answer = { status: 400, body: { code: "STORAGE_FOLDER_UNSUITABLE" } };
+    expect(await save({ downloadsDir }), downloadsDir).toMatchObject(answer);
+  }
+  expect([outside, dataDir].map(listAll)).toEqual(before);
+  expect(readConfig().downloadsDir).toBeUndefined();
+
+  mkdirSync(join(outside, "empty"));
+  const moved = folderWith("moved", "local_1_Ring/Ring.stl", "other");
+  const used = folderWith("used", ".unfinished/x", "a.stl");
+  const taken = [join(outside, "empty"), join(outside, "new"), moved, used, `${dirs.downloads}/`, link];
+  for (const downloadsDir of taken) expect(await save({ downloadsDir }), downloadsDir).toMatchObject({ status: 200 });
+});
+
+const listAll = (folder: string) => readdirSync(folder, { recursive: true }).sort();

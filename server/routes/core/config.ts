@@ -1,9 +1,6 @@
-import { readdirSync } from "node:fs";
-import { isAbsolute } from "node:path";
 import type { Express } from "express";
-import { NOTES_FOLDER } from "../../assets/unfinished-notes.ts";
+import { prepareStorageFolder } from "../../assets/places/storage-folder.ts";
 import type { Settings } from "../../core/config.ts";
-import { makeFolder } from "../../core/managed-folders.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 const CHANGEABLE_SETTINGS = [
@@ -27,7 +24,7 @@ const HIDDEN_KEY = "***";
 
 type ConfigContext = Pick<
   RouteContext,
-  "localOnly" | "DIRS" | "DATA_DIR" | "readConfig" | "writeConfig" | "secretStore"
+  "db" | "localOnly" | "DIRS" | "DATA_DIR" | "readConfig" | "writeConfig" | "secretStore"
 >;
 
 export function registerConfigRoutes(app: Express, ctx: ConfigContext): void {
@@ -49,13 +46,13 @@ export function registerConfigRoutes(app: Express, ctx: ConfigContext): void {
 
   app.post("/api/settings", localOnly, (req, res) => {
     const changes = requestedChanges(req.body);
-    const folderFault = faultOfFolder(changes.downloadsDir, ctx.DIRS.downloads);
-    if (folderFault) {
-      res.status(400).json({ error: folderFault });
-      return;
-    }
+    const stored = readConfig();
+    // The next start can't do without this folder, so a wrong one is refused now. None at all means the usual one.
+    const { downloadsDir = null } = changes;
+    const isNewFolder = downloadsDir !== null && downloadsDir !== "" && downloadsDir !== stored.downloadsDir;
+    if (isNewFolder) prepareStorageFolder(ctx, downloadsDir);
     try {
-      writeConfig({ ...readConfig(), ...changes });
+      writeConfig({ ...stored, ...changes });
       res.json({ ok: true, credentialStorage: ctx.secretStore.secretStorageInfo().provider });
     } catch (error) {
       res.status(503).json({ error: (error as Error).message || "Secure credential storage is unavailable." });
@@ -92,19 +89,4 @@ function requestedChanges(body: Settings): Settings {
   // Whoever sends back the settings as they were shown means the key that is set, not a key of three stars.
   if (changes.mcpApiKey === HIDDEN_KEY) delete changes.mcpApiKey;
   return changes;
-}
-
-/** The next start can't do without this folder, so a wrong one is refused now. None at all means the usual one. */
-function faultOfFolder(folder: unknown, current: string): string | null {
-  if (folder === undefined || folder === null || folder === "" || folder === current) return null;
-  if (typeof folder !== "string" || !isAbsolute(folder)) return "The downloads folder must be an absolute path.";
-  try {
-    makeFolder(folder);
-    // All that lies there counts as the library's own: a deleted asset would take the user's file of its name along.
-    const names = readdirSync(folder);
-    const isOurs = names.length === 0 || names.includes(NOTES_FOLDER);
-    return isOurs ? null : "Choose an empty folder for the library's files.";
-  } catch (error) {
-    return `The downloads folder can't be used: ${(error as Error).message}`;
-  }
 }

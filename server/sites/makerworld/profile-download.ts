@@ -110,7 +110,7 @@ function attach(services: Services, { id }: ThinAssetRecord, arrived: readonly A
   }));
   const stored = attachFetchedFiles(services, asset, files, { operationId, createdBy: FILE_ACTOR });
   const event = { type: "model.updated", payload: { id, field: "files" } };
-  recordAssetChange(services, { actor: EXTENSION, id, sidecarsOf: [id], event });
+  recordAssetChange(services, { actor: EXTENSION, id, sidecarsOf: [id], workedOn: [id], event });
   return stored.map(({ name, localName, size }) => ({ name, localName, size }));
 }
 

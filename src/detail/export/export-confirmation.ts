@@ -26,8 +26,14 @@ export async function confirmExport(
   return isWanted ? request : null;
 }
 
-function confirmOverwrite({ desiredOutputName }: ExportPreflight): Promise<boolean> {
-  return confirmDialog(translate("export.overwriteBody", desiredOutputName), {
+function confirmOverwrite({ desiredOutputName, replaced }: ExportPreflight): Promise<boolean> {
+  const { count = 0, names = [] } = replaced ?? {};
+  const files = names.join(", ") + (count > names.length ? "…" : "");
+  const question =
+    count > 0
+      ? translate("export.overwriteRemoves", desiredOutputName, count, files)
+      : translate("export.overwriteBody", desiredOutputName);
+  return confirmDialog(question, {
     title: translate("export.overwriteTitle"),
     confirmText: translate("export.overwriteConfirm"),
     cancelText: translate("common.cancel"),
@@ -41,9 +47,9 @@ function refusalReason(preflight: ExportPreflight): string {
 }
 
 function summaryOf(preflight: ExportPreflight): string {
-  const { skippedByConflict, collision, conflictPolicy, desiredOutputName, outputName } = preflight;
+  const { skippedByConflict, collision, desiredOutputName, outputName } = preflight;
   if (skippedByConflict) return translate("export.preflightSkip", desiredOutputName);
-  const getsOwnName = collision && conflictPolicy !== "overwrite";
+  const getsOwnName = collision && outputName !== desiredOutputName;
   const text = getsOwnName ? "export.preflightCollision" : "export.preflightSummary";
   return translate(text, preflight.totalFiles, formatSize(preflight.totalBytes), outputName);
 }

@@ -111,6 +111,18 @@ for (const { reason, assets = [dragon], members, presses = [], toast = "" } of r
   });
 }
 
+test("whoever replaces an export hears first what goes with it", async () => {
+  const replaced = { count: 3, names: ["notes.txt", "b.stl"] };
+  const answer = { ready: false, overwriteNeedsConfirmation: true, desiredOutputName: "Dragon", replaced };
+  openDesktop(preflight(answer));
+  const exporting = exportAssetsToComputer([dragon], "asset", "Dragon");
+  await press("continue");
+  await vi.waitUntil(() => textOf("dlg-message")?.includes("3 files there will be deleted for good"));
+  expect(textOf("dlg-message")).toContain("notes.txt, b.stl…");
+  await press("no");
+  expect(await exporting).toBeNull();
+});
+
 test("one export runs at a time, and its panel shows what became of it", async () => {
   let finish: (receipt: object) => void = () => {};
   const desktop = openDesktop();

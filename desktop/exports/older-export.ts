@@ -1,0 +1,57 @@
+import { lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { recordOrEmpty } from "../../common/exact-record.ts";
+import { tryParse } from "../../server/db/asset-record.ts";
+import { streamDigest } from "../../server/files/file-digest.ts";
+import { isIgnorableImportPath } from "../../server/files/import-file-filter.ts";
+import { EXPORT_MANIFEST, EXPORT_MANIFEST_SCHEMA } from "./export-plan.ts";
+
+/** Where each file of an export lies now, by its place below the export's folder. */
+export type ExportedContent = readonly (readonly [outputPath: string, path: string])[];
+
+/**
+ * Tells which files would go if a new export took the place of a folder; null when it may not. An older export may be
+ * replaced. Any other folder of that name can hold the very files that were imported, so it has to be in the new export
+ * to the last byte.
+ */
+export async function listReplacedFiles(folder: string, exported: ExportedContent): Promise<string[] | null> {
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return null;
+  const exportedAt = readExportTime(folder);
+  const sources = new Map(exported);
+  const replaced: string[] = [];
+  for (const name of filesBelow(folder)) {
+    const path = join(folder, name);
+    const source = sources.get(name);
+    if (exportedAt === null) {
+      if (!source || !(await hasSameContent(path, source))) return null;
+    } else if (name !== EXPORT_MANIFEST && (!source || lstatSync(path).mtimeMs > exportedAt)) {
+      replaced.push(name); // the user's own, or worked on since it was exported
+    }
+  }
+  return replaced;
+}
+
+/** When the folder was exported: its manifest is written last. Null for a folder that is no export. */
+function readExportTime(folder: string): number | null {
+  const path = join(folder, EXPORT_MANIFEST);
+  const manifest = lstatSync(path, { throwIfNoEntry: false });
+  if (!manifest?.isFile()) return null;
+  const { schema } = recordOrEmpty(tryParse<unknown>(readFileSync(path, "utf8"), null));
+  return schema === EXPORT_MANIFEST_SCHEMA ? manifest.mtimeMs : null;
+}
+
+/** All that isn't a folder, by its relative name. What an operating system adds by itself is left out. */
+function* filesBelow(root: string, folder = ""): Generator<string> {
+  for (const entry of readdirSync(join(root, folder), { withFileTypes: true })) {
+    const name = join(folder, entry.name);
+    if (isIgnorableImportPath(entry.name)) continue;
+    if (entry.isDirectory()) yield* filesBelow(root, name);
+    else yield name;
+  }
+}
+
+async function hasSameContent(path: string, source: string): Promise<boolean> {
+  const [one, other] = [lstatSync(path), statSync(source)];
+  if (!one.isFile() || one.size !== other.size) return false;
+  return (await streamDigest(path)) === (await streamDigest(source));
+}

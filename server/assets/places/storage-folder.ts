@@ -1,0 +1,84 @@
+import { readdirSync } from "node:fs";
+import { isAbsolute, join } from "node:path";
+import type { Database } from "better-sqlite3";
+import { Failure } from "../../../common/failure.ts";
+import { makeFolder } from "../../core/managed-folders.ts";
+import type { ModelRow } from "../../db/asset-record.ts";
+import { isManagedFolder } from "../../files/asset-files.ts";
+import { isReallyWithin } from "../../files/contained-path.ts";
+import { NOTES_FOLDER } from "../unfinished-notes.ts";
+import type { LibraryFolders } from "./asset-places.ts";
+import { hasFoundFolder } from "./found-folder.ts";
+
+interface Library {
+  db: Database;
+  DIRS: LibraryFolders;
+  DATA_DIR: string;
+}
+
+/** The storage folder of those who have chosen none. */
+const USUAL_NAME = "downloads";
+
+const noFolder = () => new Failure(400, "The downloads folder must be an absolute path.");
+const unusable = (cause: Error) => new Failure(400, `The downloads folder can't be used: ${cause.message}`);
+const unsuitable = () =>
+  new Failure(400, "Choose an empty folder that Plivora doesn't use for anything else.", {
+    code: "STORAGE_FOLDER_UNSUITABLE",
+  });
+
+/**
+ * Makes a folder ready to hold the assets' files from the next start on. All that lies in it will count as the library's
+ * own, to be replaced and deleted: so one with anything else in it is refused, and stays as it is.
+ */
+export function prepareStorageFolder(library: Library, folder: unknown): void {
+  if (typeof folder !== "string" || !isAbsolute(folder)) throw noFolder();
+  try {
+    if (!isSuitable(library, folder)) throw unsuitable();
+    makeFolder(folder);
+  } catch (error) {
+    throw error instanceof Failure ? error : unusable(error as Error);
+  }
+}
+
+function isSuitable(library: Library, folder: string): boolean {
+  const { db, DIRS, DATA_DIR } = library;
+  if (isSamePlace(folder, DIRS.downloads)) return true;
+  if (isReallyWithin(folder, DATA_DIR)) return false;
+  const names = listNames(folder);
+  return holdsLibrary(db, names) || (names.length === 0 && !isTaken(library, folder));
+}
+
+/**
+ * Whether the library's files lie there, or have lain there: those who have moved them by hand may have left out what is
+ * hidden. A folder that was found for an asset has the user's own name, which may stand beside their originals, too.
+ */
+function holdsLibrary(db: Database, names: readonly string[]): boolean {
+  if (names.includes(NOTES_FOLDER)) return true;
+  return db
+    .prepare<[string], Pick<ModelRow, "folder" | "sync_state" | "metaSourceMap">>(
+      "SELECT folder, sync_state, metaSourceMap FROM models WHERE folder IN (SELECT value FROM json_each(?))",
+    )
+    .all(JSON.stringify(names))
+    .some((asset) => isManagedFolder(asset.folder) && !hasFoundFolder(asset));
+}
+
+/** Covers, backups, plug-ins and the like have folders that may be empty, too. */
+function isTaken({ DIRS, DATA_DIR }: Library, folder: string): boolean {
+  const usual = join(DATA_DIR, USUAL_NAME);
+  if (isSamePlace(folder, usual)) return false;
+  const inDataFolder = readdirSync(DATA_DIR).map((name) => join(DATA_DIR, name));
+  return [...Object.values(DIRS), ...inDataFolder].some((own) => isReallyWithin(own, folder));
+}
+
+function isSamePlace(one: string, other: string): boolean {
+  return isReallyWithin(one, other) && isReallyWithin(other, one);
+}
+
+function listNames(folder: string): string[] {
+  try {
+    return readdirSync(folder);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return [];
+    throw error;
+  }
+}

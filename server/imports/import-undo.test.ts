@@ -1,0 +1,94 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { openAssetLibrary } from "../../testing/asset-library.ts";
+import { addAsset } from "../../testing/assets.ts";
+import { putFile } from "../../testing/folders.ts";
+import { editAsset } from "../assets/asset-edit.ts";
+import { addRelation, storeRelation } from "../assets/asset-relations.ts";
+import { replaceCover } from "../assets/covers/cover-writer.ts";
+import { attachFile } from "../assets/files/file-attachment.ts";
+import { findFileRow } from "../assets/files/file-rows.ts";
+import { logPrint } from "../assets/print-log.ts";
+import { changeBatch } from "../assets/selections/batch-changes.ts";
+import { addFileVersion } from "../assets/versions/file-versions.ts";
+import { createImportRunStore } from "./import-run-store.ts";
+import { undoImport } from "./import-undo.ts";
+
+const USER = { type: "user", id: "local" };
+
+function importAsset() {
+  const library = openAssetLibrary();
+  const { db, DIRS } = library;
+  const runs = createImportRunStore(db);
+  putFile(join(DIRS.downloads, "a.stl"), "solid");
+  const importInto = (runId: string, item: object, plan: object = {}) => {
+    runs.create({ entrypoint: "folder-scan", planId: runId, items: [{ key: "unit" }], ...plan });
+    runs.start(runId);
+    runs.recordItems(runId, [{ itemId: "unit", status: "imported", ...item }]);
+    runs.fail(runId, "ended");
+  };
+  importInto("run", { assetId: "a" });
+  addAsset(db, { id: "a", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
+  addAsset(db, { id: "other" });
+  library.auditLog(USER, "CREATE", "models", "a");
+  const undo = (runId = "run") => undoImport(library, runs.get(runId)!, USER);
+  return { ...library, importInto, undo };
+}
+
+type Library = ReturnType<typeof importAsset>;
+
+const change = { addTags: ["Dragon"], removeTags: [], tags: [] };
+const edge = { source: "a", target: "other", confidence: 1 };
+
+const WORK: Record<string, (library: Library) => unknown> = {
+  "a tag given to a selection": (library) => changeBatch(library, { ...change, action: "tag", ids: ["a"] }, USER),
+  "a move to a project": (library) => changeBatch(library, { ...change, action: "move", ids: ["a"] }, USER),
+  "an attached file": (library) => attachFile(library, "a", { filename: "b.txt", content: Buffer.from("b") }, USER),
+  "a new version": (library) => {
+    const id = library.db.prepare<[], string>("SELECT id FROM model_files").pluck().get()!;
+    return addFileVersion(library, findFileRow(library.db, "a", id)!, { content: Buffer.from("new") }, USER);
+  },
+  "a logged print": (library) => logPrint(library, "a", { material: "", grams: null, note: "", file: "" }, USER),
+  "a use by another asset": (library) => addRelation(library, { ...edge, relation: "uses" }, USER),
+  "a later import that counts on it": ({ importInto }) =>
+    importInto("later", { status: "reused", existingAssetId: "a" }),
+  "a later import that passes over its project": ({ importInto }) =>
+    importInto("later", { status: "ignored", existingAssetId: "a" }),
+};
+for (const [what, work] of Object.entries(WORK)) {
+  test(`an import isn't undone after ${what}`, async () => {
+    const library = importAsset();
+    const { db, undo } = library;
+    await work(library);
+    expect(await undo()).toMatchObject({ undone: [], conflicts: [{ id: "a" }] });
+    // Rows without an undo of their own are kept for ever, so they are short.
+    const states = db.prepare("SELECT before, after FROM audit_log WHERE action = 'WORKED_ON'").all();
+    expect(states).toEqual(states.map(() => ({ before: null, after: null })));
+  });
+}
+
+const NO_WORK: Record<string, (library: Library) => unknown> = {
+  "the name that the import dialog gives": (library) =>
+    editAsset(library, library.getModelById("a")!, { name: "Dragon" }, { type: "user", id: "import-dialog" }),
+  "the tags that a plug-in gives": (library) =>
+    changeBatch(library, { ...change, action: "edit", ids: ["a"] }, { type: "plugin", id: "auto-tagger" }),
+  "a cover": (library) => replaceCover(library, library.getModelById("a")!, Buffer.from("cover"), USER),
+  "the discovery that it is there twice": ({ db }) => {
+    for (const relation of ["duplicate_of", "similar_to"]) storeRelation(db, { ...edge, relation });
+  },
+};
+for (const [what, happen] of Object.entries(NO_WORK)) {
+  test(`an import can still be undone after ${what}`, async () => {
+    const library = importAsset();
+    await happen(library);
+    expect(await library.undo()).toMatchObject({ undone: ["a"], conflicts: [] });
+    expect(readFileSync(join(library.DIRS.downloads, "a.stl"), "utf8")).toBe("solid");
+  });
+}
+
+test("an asset that was there before isn't trashed with the files that an import has added to it", async () => {
+  const { importInto, undo } = importAsset();
+  importInto("attached", { assetId: "other" }, { operation: "attach", targetAssetId: "other" });
+  expect(await undo("attached")).toMatchObject({ undone: [], conflicts: [{ id: "other" }] });
+});
