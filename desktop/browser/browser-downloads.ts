@@ -9,6 +9,7 @@ import type {
 } from "../../common/desktop-records.ts";
 import { noteFile } from "../../server/assets/unfinished-notes.ts";
 import { freeNameWithUnderscore } from "../../server/files/free-name.ts";
+import { isPathTaken } from "../../server/files/import-atomic-writer.ts";
 import { shortenName } from "../../server/files/short-name.ts";
 import {
   browserDownloadFilename,
@@ -102,7 +103,7 @@ export function setupBrowserDownloads(context: Context, tabBrowser: TabBrowser):
   }
 
   function chooseName(wanted: string): string {
-    const isTaken = (name: string) => chosenNames.has(name) || existsSync(join(folders.downloads, name));
+    const isTaken = (name: string) => chosenNames.has(name) || isPathTaken(join(folders.downloads, name));
     if (!isTaken(wanted)) return wanted;
     const plain = withoutExtension(wanted) + extname(wanted).toLowerCase();
     return freeNameWithUnderscore(plain, (name) => name === plain || isTaken(name));

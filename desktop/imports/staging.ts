@@ -1,7 +1,9 @@
 import { createReadStream, createWriteStream } from "node:fs";
 import { rm, stat } from "node:fs/promises";
+import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
-import { createFileCopier } from "../../server/files/file-copy.ts";
+import { setTimeout as wait } from "node:timers/promises";
+import { createFileCopier, PAUSES_BEFORE_TRIES_MS, SOURCE_CHANGED } from "../../server/files/file-copy.ts";
 
 /** What must stay free beyond the copies. */
 const DEFAULT_TEMP_SAFETY_BYTES = 256 * 1024 * 1024;
@@ -11,7 +13,10 @@ const PIECE_BYTES = 1024 * 1024;
 /** For files of one piece: opening streams for them takes much longer than copying. */
 const copyInThread = createFileCopier();
 
-const changedMeanwhile = () => new Error("The file changed while it was copied.");
+const sourceChanged = (path: string) =>
+  Object.assign(new Error(`"${basename(path)}" changed while it was copied. Try again when it is saved.`), {
+    code: SOURCE_CHANGED,
+  });
 export const preparationCancelled = () =>
   Object.assign(new Error("Import preparation was cancelled."), { code: "IMPORT_CANCELLED" });
 const tooLittleSpace = (space: { requiredBytes: number; availableBytes: number; safetyBytes: number }) =>
@@ -27,7 +32,10 @@ export function assertTemporarySpace(requiredBytes: number, availableBytes: numb
   throw tooLittleSpace({ requiredBytes, availableBytes, safetyBytes });
 }
 
-/** Copies into a new file. When it fails, what it has written so far stays until the staging folder goes. */
+/**
+ * Copies into a new file, and anew when the source is saved meanwhile. `onProgress` hears then that the bytes of that try
+ * don't count. When it fails, what it has written so far stays until the staging folder goes.
+ */
 export async function copyLocalImportFile(
   sourcePath: string,
   destinationPath: string,
@@ -35,25 +43,41 @@ export async function copyLocalImportFile(
 ): Promise<void> {
   try {
     signal?.throwIfAborted();
-    const { size, mtimeMs } = await stat(sourcePath);
-    if (size <= PIECE_BYTES) {
+    if ((await stat(sourcePath)).size <= PIECE_BYTES) {
       const bytes = await copyInThread(sourcePath, destinationPath);
       signal?.throwIfAborted();
       onProgress?.(bytes);
       return;
     }
-    const source = createReadStream(sourcePath, { highWaterMark: PIECE_BYTES });
-    await pipeline(source, countBytes, createWriteStream(destinationPath, { flags: "wx" }), { signal });
-    const after = await stat(sourcePath);
-    if (after.size !== size || after.mtimeMs !== mtimeMs) throw changedMeanwhile();
+    let isWhole = await copyOnce("wx");
+    for (const pauseMs of PAUSES_BEFORE_TRIES_MS) {
+      if (isWhole) return;
+      await wait(pauseMs, undefined, { signal });
+      isWhole = await copyOnce("w");
+    }
+    if (!isWhole) throw sourceChanged(sourcePath);
   } catch (error) {
-    throw signal?.aborted ? preparationCancelled() : error;
+    if (signal?.aborted) throw preparationCancelled();
+    throw (error as NodeJS.ErrnoException).code === SOURCE_CHANGED ? sourceChanged(sourcePath) : error;
   }
 
-  async function* countBytes(chunks: AsyncIterable<Buffer>) {
-    for await (const chunk of chunks) {
-      onProgress?.(chunk.length);
-      yield chunk;
+  /** False when the source has changed meanwhile. */
+  async function copyOnce(flags: "wx" | "w"): Promise<boolean> {
+    const { size, mtimeMs } = await stat(sourcePath);
+    let copied = 0;
+    const source = createReadStream(sourcePath, { highWaterMark: PIECE_BYTES, end: size }); // one byte more, if it grows
+    await pipeline(source, countBytes, createWriteStream(destinationPath, { flags }), { signal });
+    const after = await stat(sourcePath);
+    const isWhole = copied === size && after.size === size && after.mtimeMs === mtimeMs;
+    if (!isWhole) onProgress?.(-copied);
+    return isWhole;
+
+    async function* countBytes(chunks: AsyncIterable<Buffer>) {
+      for await (const chunk of chunks) {
+        copied += chunk.length;
+        onProgress?.(chunk.length);
+        yield chunk;
+      }
     }
   }
 }

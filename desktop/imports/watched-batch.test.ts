@@ -73,6 +73,12 @@ test("more files than an import takes come in portions, and no project is cut", 
   expect(portions.flat().map(({ relativePath }) => relativePath)).toEqual(files);
 });
 
+test.runIf(process.platform === "linux")("a file that is written to all the time is waited for", async () => {
+  const { batch, run } = openBatch([]);
+  Object.assign(batch, { rootPath: "/proc/self", relativePaths: ["status"], absolutePaths: ["/proc/self/status"] });
+  await expect(run()).rejects.toMatchObject({ code: "WATCH_SOURCE_CHANGED" });
+});
+
 test("a batch fails, to be tried again, when a file changes or has gone and when one isn't imported", async () => {
   const changed = openBatch([]);
   changed.batch.expected[1]!.size += 1;

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { MAX_ITEMS } from "../../common/import-contracts.ts";
 import { groupBy } from "../../server/assets/group-by.ts";
 import { isWithin, safeJoin } from "../../server/files/contained-path.ts";
+import { SOURCE_CHANGED } from "../../server/files/file-copy.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
 import type { StartedFolderImport } from "../../server/imports/folder/folder-import-start.ts";
 import type { FolderScanPreview } from "../../server/imports/folder/folder-scan-preview.ts";
@@ -127,7 +128,9 @@ async function findFiles({ rootPath, absolutePaths, relativePaths, expected }: W
 async function copyWatchedFile({ path, relativePath, expected }: WatchedFile, importRoot: string): Promise<void> {
   const target = safeJoin(importRoot, relativePath);
   await mkdir(dirname(target), { recursive: true });
-  await copyLocalImportFile(path, target);
+  await copyLocalImportFile(path, target).catch((error) => {
+    throw error.code === SOURCE_CHANGED ? sourceChanged() : error;
+  });
   const { size, mtimeMs } = await stat(path);
   if (expected && (size !== expected.size || Math.trunc(mtimeMs) !== expected.mtimeMs)) throw sourceChanged();
 }

@@ -34,6 +34,7 @@ export async function createAsset(library: Library, request: AssetRequest, actor
   const asset = await storeNewAsset(library, id, async (writer) => {
     const cover = await stageFirstCover(library, writer, id, request);
     const created = describeAsset(request, { id, code: library.generateModelCode(), cover, files });
+    await writer.settle();
     writer.commit(() => library.insertAsset(created));
     return created;
   });

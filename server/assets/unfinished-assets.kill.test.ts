@@ -27,6 +27,7 @@ const MAKE_ASSETS_FOR_EVER = `
       await writeFile(writer.stageDirectory(DIRS.downloads + "/" + folder) + "/a.stl", name.repeat(1000));
       await writeFile(writer.stageFile(DIRS.covers + "/" + cover), name.repeat(1000));
       const files = [folder + "/a.stl", before].map((localName) => ({ name, localName, downloaded: true }));
+      await writer.settle();
       writer.commit(() => insertAsset({ id: name, code: name, name, source: "site", cover, files }));
     });
   };

@@ -32,20 +32,24 @@ function openLibraryFolder() {
     return { downloads, notes, covers };
   }
 
-  /** The process ends before the work does. */
-  function endWithin(work: (writer: AtomicImportWriter) => void): void {
-    void storeNewAsset({ db, DIRS }, randomUUID(), (writer) => {
-      work(writer);
-      return new Promise<void>(() => {});
+  /** The process ends when the work is done, before anything that comes after it. */
+  function endWithin(work: (writer: AtomicImportWriter) => void | Promise<void>, id: string = randomUUID()) {
+    return new Promise<void>((resolve, reject) => {
+      const end = storeNewAsset({ db, DIRS }, id, async (writer) => {
+        await work(writer);
+        resolve();
+        return new Promise<void>(() => {});
+      });
+      end.catch(reject);
     });
   }
 }
 
-test("after a crash, what was new stays exactly when a row names it, whatever its name", () => {
+test("after a crash, what was new stays exactly when a row names it, whatever its name", async () => {
   const { db, downloaded, cover, startAgain, endWithin } = openLibraryFolder();
   putFile(downloaded("browser.stl"), "was there before");
   putFile(cover("old.png"), "was there before");
-  endWithin((writer) => {
+  await endWithin((writer) => {
     writer.stageDirectory(downloaded("site_1_Dragon")); // which the next import gets first
     for (const name of ["castle.stl", "browser-1", "site_2_Castle"]) writer.stageFile(downloaded(name));
     putFile(downloaded("castle.stl"));
@@ -54,10 +58,11 @@ test("after a crash, what was new stays exactly when a row names it, whatever it
     putFile(`${writer.stageFile(cover("castle.png"))}.part`, "half a download");
     putFile(cover("castle.png"));
   });
-  endWithin((writer) => {
+  await endWithin(async (writer) => {
     writer.stageDirectory(downloaded("site_1_Dragon"));
     writer.stageDirectory(downloaded("browser-1"));
     writeFileSync(writer.stageFile(cover("dragon.png")), "picture");
+    await writer.settle();
     writer.commit(() => {
       addAsset(db, { id: "dragon", folder: "site_1_Dragon", cover: "dragon.png" });
       addAsset(db, { id: "files", files: [{ name: "1.stl", localName: join("browser-1", "1.stl") }] });
@@ -70,6 +75,23 @@ test("after a crash, what was new stays exactly when a row names it, whatever it
     notes: [],
     covers: ["dragon.png", "old.png"],
   });
+});
+
+test("after a power failure that takes back the last renames, the rows still find what they name", async () => {
+  const { db, downloaded, cover, startAgain, endWithin } = openLibraryFolder();
+  await endWithin((writer) => void writer.stageDirectory(downloaded("site_Castle")), "castle");
+  await endWithin(async (writer) => {
+    putFile(join(writer.stageDirectory(downloaded("site_Dragon")), "a.stl"), "mesh");
+    writeFileSync(writer.stageFile(cover("dragon.png")), "picture");
+    await writer.settle();
+    writer.commit(() => addAsset(db, { id: "dragon", folder: "site_Dragon", cover: "dragon.png" }));
+  }, "dragon");
+  for (const path of [downloaded("site_Dragon"), cover("dragon.png")]) {
+    renameSync(path, hiddenPaths(path, "dragon").temporaryPath);
+  }
+  for (const id of ["castle", "dragon"]) writeFileSync(downloaded(`.unfinished/${id}`), ""); // nobody waits for notes
+  expect(startAgain()).toEqual({ downloads: [".unfinished", "site_Dragon"], notes: [], covers: ["dragon.png"] });
+  expect(readFileSync(downloaded("site_Dragon/a.stl"), "utf8")).toBe("mesh");
 });
 
 test("after a crash, rows tell of a replaced file what is there, and a file whose rows are gone goes too", () => {
@@ -108,24 +130,25 @@ test("after a crash, rows tell of a replaced file what is there, and a file whos
   expect(db.prepare("SELECT size FROM model_files ORDER BY name").pluck().all()).toEqual([6, 3]);
 });
 
-test("of assets that are stored together one can fail alone, and on a full disk none leaves anything", () => {
+test("of assets that are stored together one can fail alone, and on a full disk none leaves anything", async () => {
   const { db, DIRS, downloaded, cover, list } = openLibraryFolder();
   const { insertAsset } = createAssetServices({ db, DIRS });
-  const stage = (id: string): StagedAsset => {
+  const stage = async (id: string): Promise<StagedAsset> => {
     const { writer, close } = openNotedWriter({ db, DIRS }, { assetId: id, operationId: id });
     putFile(join(writer.stageDirectory(downloaded(id)), "a.stl"));
     writeFileSync(writer.stageFile(cover(`${id}.png`)), "picture");
+    await writer.settle();
     const asset = { id, code: id, name: id, source: "local", folder: id, cover: `${id}.png` };
     return { writer, close, addRows: () => insertAsset(asset) };
   };
-  const [first, again, last] = [stage("first"), stage("again"), stage("last")] as const;
+  const [first, again, last] = [await stage("first"), await stage("again"), await stage("last")] as const;
   again.addRows = first.addRows;
   const failures = storeStagedAssets(db, [first, again, last]);
   expect([...failures.keys()]).toEqual([again]);
   const stored = { downloads: [".unfinished", "first", "last"], notes: [], covers: ["first.png", "last.png"] };
   expect(list()).toEqual(stored);
 
-  const late = [stage("one"), stage("two"), stage("three")] as const;
+  const late = [await stage("one"), await stage("two"), await stage("three")] as const;
   late[1].addRows = () => {
     db.exec("ROLLBACK"); // as the database itself may do it then
     throw new Error("database or disk is full");

@@ -1,8 +1,11 @@
-import { existsSync, renameSync, rmSync, statSync } from "node:fs";
-import { sep } from "node:path";
+import { randomUUID } from "node:crypto";
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { join, sep } from "node:path";
 import type { Database } from "better-sqlite3";
+import { oneAtATimeByKey } from "../../common/one-at-a-time.ts";
 import { type ModelRow, rowToModel } from "../db/asset-record.ts";
-import { findOwnFile } from "../files/asset-files.ts";
+import { syncStoredRows } from "../db/stored-rows.ts";
+import { findOwnFile, isManagedFolder } from "../files/asset-files.ts";
 import { safeJoin } from "../files/contained-path.ts";
 import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
 import { hashFileSHA256 } from "../files/local-file-identity.ts";
@@ -14,19 +17,44 @@ interface Library {
   DIRS: NotedFolders;
 }
 
+type Work<Result> = (writer: AtomicImportWriter) => Result | Promise<Result>;
+
+/** Of two changes of an asset's files the later one stays, however long the first has to wait for the disk. */
+const inTurn = oneAtATimeByKey();
+
 /**
  * Brings a new asset with its files into the library. The work stages the files, each in the downloads or the covers
- * folder or in a new folder there, and writes the rows with the writer's commit; whatever isn't committed is taken back,
- * by the next start if need be.
+ * folder or in a new folder there, has them settled, and writes the rows with the writer's commit; whatever isn't
+ * committed is taken back, by the next start if need be.
  */
-export async function storeNewAsset<Result>(
+export function storeNewAsset<Result>(library: Library, id: string, work: Work<Result>): Promise<Result> {
+  return workWithWriter(library, { assetId: id, operationId: id }, work);
+}
+
+/**
+ * The same for files that an asset gains, or whose content changes. Such work has its turn when earlier work on the asset
+ * is done, so a name that it finds free stays free. Everything else about the asset may change until the commit.
+ */
+export function changeAssetFiles<Result>(
   library: Library,
-  id: string,
-  work: (writer: AtomicImportWriter) => Result | Promise<Result>,
+  assetId: string,
+  work: Work<Result>,
+  operationId: string = randomUUID(),
 ): Promise<Result> {
-  const { writer, close } = openNotedWriter(library, { assetId: id, operationId: id });
+  return inTurn(assetId, () => workWithWriter(library, { assetId, operationId }, work));
+}
+
+async function workWithWriter<Result>(
+  library: Library,
+  operation: { assetId: string; operationId: string },
+  work: Work<Result>,
+): Promise<Result> {
+  const { writer, close } = openNotedWriter(library, operation);
   try {
-    return await work(writer);
+    const result = await work(writer);
+    await writer.settleNames();
+    if (writer.state === "committed") await syncStoredRows(library.db);
+    return result;
   } finally {
     close();
   }
@@ -77,17 +105,49 @@ export function storeStagedAssets<Asset extends StagedAsset>(
 export function removeUnfinishedAssets({ db, DIRS }: Library): void {
   const operations = readNotes(DIRS);
   if (operations.length === 0) return;
-  for (const { operationId, files } of operations) for (const file of files) endStaging(pathOf(file), operationId);
   const files = operations.flatMap((operation) => operation.files);
   const unknown = findUnknown(db, files);
+  for (const { operationId, files } of operations) {
+    endRenaming({ db, DIRS }, operationId);
+    for (const file of files) endStaging(pathOf(file), operationId);
+  }
   for (const file of files) {
     if (file.assetId) describeReplaced({ db, DIRS }, file.assetId, pathOf(file));
     else if (unknown.has(file.name)) remove(pathOf(file));
   }
+  const emptied = operations.filter((operation) => operation.files.length === 0).map(({ operationId }) => operationId);
+  if (emptied.length > 0) removeStaged(DIRS, new Set(emptied));
   for (const { operationId } of operations) dropNotes(DIRS, operationId);
 
   function pathOf({ place, name }: NotedFile): string {
     return safeJoin(DIRS[place], name);
+  }
+}
+
+/**
+ * A power failure can take back the last renames and leave the rows of a new asset, whose id the operation bears. What they
+ * name was whole before they were written.
+ */
+function endRenaming({ db, DIRS }: Library, assetId: string): void {
+  const asset = db
+    .prepare<[string], Pick<ModelRow, "folder" | "cover">>("SELECT folder, cover FROM models WHERE id = ?")
+    .get(assetId);
+  if (!asset) return;
+  const files = db.prepare<[string], string | null>("SELECT localName FROM model_files WHERE modelId = ?").pluck();
+  const names = isManagedFolder(asset.folder) ? [asset.folder] : files.all(assetId);
+  const paths = names.map((name) => name && safeJoin(DIRS.downloads, name));
+  for (const path of [...paths, asset.cover && safeJoin(DIRS.covers, asset.cover)]) {
+    const staged = path && hiddenPaths(path, assetId).temporaryPath;
+    if (staged && existsSync(staged) && !existsSync(path)) renameSync(staged, path);
+  }
+}
+
+/** A power failure can also empty notes. What was staged then bears the id of the operation. */
+function removeStaged(DIRS: NotedFolders, operationIds: ReadonlySet<string>): void {
+  for (const folder of [DIRS.downloads, DIRS.covers].filter((one) => existsSync(one))) {
+    for (const name of readdirSync(folder)) {
+      if (operationIds.has(/^\..*\.([\w-]+)\.part$/.exec(name)?.[1] ?? "")) remove(join(folder, name));
+    }
   }
 }
 

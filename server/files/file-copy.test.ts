@@ -1,8 +1,27 @@
-import { readFileSync } from "node:fs";
+import fs, { readFileSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { copyBytes, createFileCopier } from "./file-copy.ts";
+
+afterEach(() => {
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+});
+
+test("a file that is saved while it is copied comes as it was saved", () => {
+  const folder = createTestFolder();
+  const source = putFile(join(folder, "source.stl"), "old content");
+  const { readSync } = fs;
+  vi.spyOn(fs, "readSync").mockImplementationOnce((...input: unknown[]) => {
+    writeFileSync(source, "new");
+    return readSync(...(input as Parameters<typeof readSync>));
+  });
+  syncBuiltinESMExports();
+  expect(copyBytes(source, join(folder, "copy.stl"))).toBe(3);
+  expect(readFileSync(join(folder, "copy.stl"), "utf8")).toBe("new");
+});
 
 test("a copy has all bytes of a file and never replaces another", async () => {
   const folder = createTestFolder();

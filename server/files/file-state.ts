@@ -20,6 +20,22 @@ export async function hasFileChanged(path: string, state: FileState | null): Pro
   return now !== null && !isDeepStrictEqual(now, state);
 }
 
+/** The first of the files to which somebody has written since. One that is gone counts as unchanged. */
+export async function findWritten(
+  paths: readonly string[],
+  states: readonly (FileState | null)[],
+): Promise<string | undefined> {
+  const latest = await readFileStates(paths);
+  return paths.find((_, index) => {
+    const [before, now] = [states[index], latest[index]];
+    return before && now && (before.size !== now.size || before.mtimeMs !== now.mtimeMs);
+  });
+}
+
+export function readFileStates(paths: readonly string[]): Promise<(FileState | null)[]> {
+  return Promise.all(paths.map((path) => stat(path).then(stateOf, () => null)));
+}
+
 function stateOf({ size, mtimeMs, ctimeMs }: Stats): FileState {
   return { size, mtimeMs, ctimeMs };
 }

@@ -14,17 +14,18 @@ const IMPORT_FOR_EVER = `
   const [, folder] = process.argv;
   const db = new Database(folder + "/library.db");
   db.exec("CREATE TABLE IF NOT EXISTS assets (folder TEXT)");
-  const importOne = (name) => {
+  const importOne = async (name) => {
     const writer = createAtomicImportWriter({ db, operationId: name });
     const staged = writer.stageDirectory(folder + "/files/" + name);
     writeFileSync(staged + "/a.stl", name.repeat(1000));
     writeFileSync(staged + "/b.stl", name.repeat(1000));
     writeFileSync(writer.stageFile(folder + "/files/cover.png"), name.repeat(1000));
+    await writer.settle();
     writer.commit(() => db.prepare("INSERT INTO assets VALUES (?)").run(name));
   };
-  importOne("first-" + process.pid);
+  await importOne("first-" + process.pid);
   console.log("started");
-  for (let count = 0; ; count++) importOne(process.pid + "-" + count);
+  for (let count = 0; ; count++) await importOne(process.pid + "-" + count);
 `;
 
 test("a killed import leaves whole assets, the cover in its place, and else only hidden files", async () => {

@@ -21,11 +21,12 @@ const fail = () => {
   throw new Error("no such table");
 };
 
-test("files, folders and rows appear together", () => {
+test("files, folders and rows appear together", async () => {
   const writer = openWriter();
   writeFileSync(writer.stageFile(join(folder, "covers/a.png")), "cover");
   writeFileSync(join(writer.stageDirectory(join(folder, "dragon")), "a.stl"), "mesh");
   expect(readdirSync(folder)).not.toContain("dragon");
+  await writer.settle();
   writer.commit(addRow);
   expect(writer.state).toBe("committed");
   expect(readdirSync(folder).sort()).toEqual(["covers", "dragon"]);
@@ -34,11 +35,24 @@ test("files, folders and rows appear together", () => {
   expect(() => writer.stageFile(join(folder, "b"))).toThrow("Atomic import writer is committed.");
 });
 
-test("a failed database write leaves everything as it was", () => {
+test("nothing is stored before it is on the disk, and a refused commit can follow later", async () => {
+  const writer = openWriter();
+  writeFileSync(writer.stageFile(join(folder, "a.stl")), "mesh");
+  await writer.settle();
+  writeFileSync(writer.stageFile(join(folder, "b.stl")), "mesh");
+  expect(() => writer.commit(addRow)).toThrow("Atomic import content isn't settled: b.stl");
+  expect([writer.state, countRows()]).toEqual(["staging", 0]);
+  await writer.settle();
+  writer.commit(addRow);
+  expect(readdirSync(folder)).toEqual(["a.stl", "b.stl"]);
+});
+
+test("a failed database write leaves everything as it was", async () => {
   const path = putFile(join(folder, "cover.png"), "old");
   const writer = openWriter();
   writeFileSync(writer.stageFile(path), "new");
   writer.stageDirectory(join(folder, "dragon"));
+  await writer.settle();
   expect(() => writer.commit(fail)).toThrow("no such table");
   expect(writer.state).toBe("aborted");
   expect(readdirSync(folder)).toEqual(["cover.png"]);
@@ -46,42 +60,46 @@ test("a failed database write leaves everything as it was", () => {
   expect(countRows()).toBe(0);
 });
 
-test("a replaced file is gone only after the commit", () => {
+test("a replaced file is gone only after the commit", async () => {
   const path = putFile(join(folder, "cover.png"), "old");
   const writer = openWriter();
   writeFileSync(writer.stageFile(path), "new");
+  await writer.settle();
   writer.commit(addRow);
   expect(readdirSync(folder)).toEqual(["cover.png"]);
   expect(readFileSync(path, "utf8")).toBe("new");
 });
 
-test("a file that was staged but never written undoes what came before it", () => {
+test("a file that was staged but never written undoes what came before it", async () => {
   const writer = openWriter();
   writeFileSync(writer.stageFile(join(folder, "a.stl")), "mesh");
   writer.stageFile(join(folder, "b.stl"));
+  await writer.settle();
   expect(() => writer.commit(addRow)).toThrow("Atomic import staged file is missing: b.stl");
   expect(readdirSync(folder)).toEqual([]);
   expect(countRows()).toBe(0);
 });
 
-test("a folder never replaces another, nor does a file replace a folder", () => {
+test("a folder never replaces another, nor does a file replace a folder", async () => {
   const existing = join(folder, "dragon");
   const writer = openWriter();
   writeFileSync(writer.stageFile(existing), "file");
   writer.stageDirectory(join(folder, "other"));
   putFile(join(existing, "a.stl"));
+  await writer.settle();
   expect(() => writer.commit(addRow)).toThrow("Atomic import destination already exists: dragon");
   expect(() => openWriter().stageDirectory(existing)).toThrow("Atomic import destination already exists: dragon");
 
   const late = openWriter();
   late.stageDirectory(join(folder, "late"));
   mkdirSync(join(folder, "late"));
+  await late.settle();
   expect(() => late.commit(addRow)).toThrow("Atomic import destination already exists: late");
   expect(readdirSync(folder).sort()).toEqual(["dragon", "late"]);
   expect(readdirSync(existing)).toEqual(["a.stl"]);
 });
 
-test("a destination is staged once, until it is discarded", () => {
+test("a destination is staged once, until it is discarded", async () => {
   const path = join(folder, "a.stl");
   const writer = openWriter();
   writeFileSync(writer.stageFile(path), "mesh");
@@ -94,10 +112,11 @@ test("a destination is staged once, until it is discarded", () => {
   expect([writer.state, readdirSync(folder)]).toEqual(["aborted", []]);
 });
 
-test("names of any length can be staged beside each other, and keep their length", () => {
+test("names of any length can be staged beside each other, and keep their length", async () => {
   const longest = ["龙".repeat(80), "龙".repeat(79)].map((stem, index) => `${stem}${"x".repeat(11 + index * 3)}.stl`);
   const writer = openWriter("0".repeat(64));
   for (const name of longest) writeFileSync(writer.stageFile(join(folder, name)), name);
+  await writer.settle();
   writer.commit(addRow);
   expect(readdirSync(folder).sort()).toEqual([...longest].sort());
 });

@@ -1,17 +1,8 @@
 import { createHash } from "node:crypto";
-import {
-  closeSync,
-  existsSync,
-  fdatasyncSync,
-  linkSync,
-  lstatSync,
-  mkdirSync,
-  openSync,
-  renameSync,
-  rmSync,
-} from "node:fs";
+import { existsSync, linkSync, lstatSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
+import { syncContent, syncFolders } from "./disk-sync.ts";
 
 type WriterState = "staging" | "committed" | "aborted";
 
@@ -20,13 +11,15 @@ interface StagedEntry {
   temporaryPath: string;
   backupPath: string;
   kind: "file" | "directory";
+  /** Whether its content is on the disk. */
+  isSettled: boolean;
   isPromoted: boolean;
   hasReplaced: boolean;
 }
 
 /**
  * Lets files and the rows that describe them appear together or not at all. The caller stages its destinations, fills
- * the hidden paths that it gets for them, and commits.
+ * the hidden paths that it gets for them, has them settled, and commits.
  */
 export interface AtomicImportWriter {
   readonly state: WriterState;
@@ -36,6 +29,14 @@ export interface AtomicImportWriter {
   stageDirectory(finalPath: string): string;
   /** Forgets a destination again; false when it was never staged. */
   discard(finalPath: string): boolean;
+  /**
+   * Waits until everything that was staged is on the disk: a power failure may leave the rows, and files that were only
+   * about to be written would be empty then. That can take long, so it comes before the transaction, which refuses what
+   * isn't settled.
+   */
+  settle(): Promise<void>;
+  /** Waits until the names that the commit has given are on the disk, too. */
+  settleNames(): Promise<void>;
   /** Puts everything in place and runs the database write in one transaction; any failure undoes it all. */
   commit(databaseWrite: () => void): void;
   /**
@@ -44,6 +45,14 @@ export interface AtomicImportWriter {
    */
   commitWithin(databaseWrite: () => void): (isStored: boolean) => void;
   abort(): void;
+}
+
+/** Where files are about to appear, in any letter case. */
+const stagedPaths = new Set<string>();
+
+/** Whether there is something at a path, or will be when somebody's commit is done. */
+export function isPathTaken(path: string): boolean {
+  return stagedPaths.has(resolve(path).toLowerCase()) || existsSync(path);
 }
 
 /** Names of 255 bytes are the longest that common file systems take. */
@@ -70,6 +79,8 @@ export function createAtomicImportWriter({
     stageFile: (finalPath) => stage(finalPath, "file"),
     stageDirectory,
     discard,
+    settle,
+    settleNames,
     commit,
     commitWithin,
     abort,
@@ -93,7 +104,9 @@ export function createAtomicImportWriter({
     remove(temporaryPath);
     remove(backupPath);
     if (kind === "directory") mkdirSync(temporaryPath);
-    entries.set(finalPath, { finalPath, temporaryPath, backupPath, kind, isPromoted: false, hasReplaced: false });
+    const progress = { isSettled: false, isPromoted: false, hasReplaced: false };
+    entries.set(finalPath, { finalPath, temporaryPath, backupPath, kind, ...progress });
+    stagedPaths.add(finalPath.toLowerCase());
     return temporaryPath;
   }
 
@@ -103,7 +116,20 @@ export function createAtomicImportWriter({
     if (!entry) return false;
     remove(entry.temporaryPath);
     remove(entry.backupPath);
+    stagedPaths.delete(entry.finalPath.toLowerCase());
     return entries.delete(entry.finalPath);
+  }
+
+  async function settle(): Promise<void> {
+    requireStaging();
+    const written = [...entries.values()].filter(({ isSettled }) => !isSettled);
+    await syncContent(written.map(({ temporaryPath }) => temporaryPath));
+    for (const entry of written) entry.isSettled = true;
+  }
+
+  async function settleNames(): Promise<void> {
+    const promoted = [...entries.values()].filter(({ isPromoted }) => isPromoted);
+    await syncFolders(promoted.map(({ finalPath }) => dirname(finalPath)));
   }
 
   function commit(databaseWrite: () => void) {
@@ -113,6 +139,7 @@ export function createAtomicImportWriter({
   function commitWithin(databaseWrite: () => void) {
     requireStaging();
     if (typeof databaseWrite !== "function") throw new Error("Atomic import database write callback is required.");
+    for (const { isSettled, finalPath } of entries.values()) if (!isSettled) throw notSettled(finalPath);
     try {
       db.transaction(() => {
         databaseWrite();
@@ -124,6 +151,7 @@ export function createAtomicImportWriter({
       throw error;
     }
     state = "committed";
+    freePaths();
     return end;
   }
 
@@ -139,6 +167,11 @@ export function createAtomicImportWriter({
   function rollBack() {
     for (const entry of [...entries.values()].reverse()) takeBack(entry);
     state = "aborted";
+    freePaths();
+  }
+
+  function freePaths() {
+    for (const { finalPath } of entries.values()) stagedPaths.delete(finalPath.toLowerCase());
   }
 
   function requireStaging() {
@@ -157,6 +190,8 @@ export function hiddenPaths(finalPath: string, operationId: string): { temporary
 
 const destinationExists = (path: string) => new Error(`Atomic import destination already exists: ${basename(path)}`);
 
+const notSettled = (path: string) => new Error(`Atomic import content isn't settled: ${basename(path)}`);
+
 function safeOperationId(operationId: string): string {
   const safe = String(operationId ?? "")
     .replace(/[^A-Za-z0-9_-]/g, "")
@@ -174,19 +209,8 @@ function promote(entry: StagedEntry): void {
     keepBackup(finalPath, backupPath);
     entry.hasReplaced = true;
   }
-  if (kind === "file") sync(temporaryPath);
   renameSync(temporaryPath, finalPath);
   entry.isPromoted = true;
-}
-
-/** Without it, a power failure leaves an empty file that the catalogue takes for whole. */
-function sync(path: string): void {
-  const file = openSync(path, "r+");
-  try {
-    fdatasyncSync(file);
-  } finally {
-    closeSync(file);
-  }
 }
 
 /** A second name for the old file: should the process end now, the file is still in its place. */

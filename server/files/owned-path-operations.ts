@@ -26,16 +26,9 @@ export function ownedPath(root: string, name: unknown): string {
 }
 
 export function removeOwnedPath(root: string, name: string, recursive = false): void {
-  removeOwnedPaths([{ root, name, recursive }]);
-}
-
-/** Removes all targets in order, or nothing when one of them is refused. */
-export function removeOwnedPaths(targets: readonly OwnedTarget[]): void {
-  for (const { root, name, recursive } of targets) checkRemoval(root, name, recursive);
-  for (const { root, name, recursive = false } of targets) {
-    // Checked once more right before: the walk through a large folder takes its time.
-    rmSync(ownedPath(root, name), { recursive, force: true });
-  }
+  checkRemoval(root, name, recursive);
+  // Checked once more right before: the walk through a large folder takes its time.
+  rmSync(ownedPath(root, name), { recursive, force: true });
 }
 
 /** The path of an asset's sidecar. */
@@ -46,7 +39,8 @@ export function metadataPath(dirs: { metadata: string }, id: unknown): string {
 
 const refused = () => Object.assign(new Error("OWNED_PATH_REFUSED"), { code: "OWNED_PATH_REFUSED", statusCode: 400 });
 
-function checkRemoval(root: string, name: unknown, recursive: boolean | undefined): void {
+/** Throws when a target may not be removed, with all that is in it. */
+export function checkRemoval(root: string, name: unknown, recursive: boolean | undefined): void {
   const target = ownedPath(root, name);
   if (!recursive) return;
   const pending = [{ path: target, depth: 0 }];

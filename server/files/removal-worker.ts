@@ -1,7 +1,7 @@
-import { removeOwnedPaths } from "./owned-path-operations.ts";
+import { endRemovals, removeOwnedPaths } from "./whole-removal.ts";
 import { answerJobs } from "./worker-jobs.ts";
 
-const JOBS = { removeOwnedPaths };
+const JOBS = { removeOwnedPaths, endRemovals };
 
 export type RemovalJobs = typeof JOBS;
 

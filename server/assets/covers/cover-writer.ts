@@ -1,4 +1,5 @@
-import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { IS_KEPT, type ThinAssetRecord } from "../../db/asset-record.ts";
@@ -6,9 +7,9 @@ import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
 import { replaceFile } from "../../files/replace-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
-import { storeWithRows } from "../files/new-file.ts";
 import { type LibraryFolders, placesOfPictures } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
+import { changeAssetFiles } from "../unfinished-assets.ts";
 
 export interface CoverLibrary {
   db: Database;
@@ -24,20 +25,27 @@ const noFolder = () => new Error("The asset has no folder for a cover");
 
 /**
  * Gives an asset that has no cover one of its own pictures, and answers the cover's name; null when the asset is gone.
- * The asset is read at this moment: it may have changed while the picture was.
+ * The asset is read when all is ready: it may have changed while the picture was.
  */
-export function writeFirstCover({ db, DIRS }: CoverLibrary, assetId: string, picture: Uint8Array): string | null {
-  const asset = db
-    .prepare<[string], Pick<ThinAssetRecord, "id" | "folder" | "cover">>(
-      `SELECT id, folder, cover FROM models WHERE id = ? AND ${IS_KEPT}`,
-    )
-    .get(assetId);
-  if (!asset || asset.cover) return asset?.cover ?? null;
-  const { path, name } = placeFirstCover(DIRS, asset);
-  storeWithRows({ db, DIRS }, { assetId, path, write: (stagedPath) => writeFileSync(stagedPath, picture) }, () => {
-    db.prepare("UPDATE models SET cover = ? WHERE id = ?").run(name, assetId);
+export function writeFirstCover(library: CoverLibrary, assetId: string, picture: Uint8Array): Promise<string | null> {
+  const { db, DIRS } = library;
+  const findAsset = db.prepare<[string], AssetWithCover>(
+    `SELECT id, folder, cover FROM models WHERE id = ? AND ${IS_KEPT}`,
+  );
+  return changeAssetFiles(library, assetId, async (writer) => {
+    const asset = findAsset.get(assetId);
+    if (!asset || asset.cover) return asset?.cover ?? null;
+    const { path, name } = placeFirstCover(DIRS, asset);
+    const staged = writer.stageFile(path);
+    await writeFile(staged, picture);
+    await writer.settle();
+    const latest = findAsset.get(assetId);
+    if (!latest || latest.cover) return latest?.cover ?? null; // the user has chosen one meanwhile
+    writer.commit(() => {
+      db.prepare("UPDATE models SET cover = ? WHERE id = ?").run(name, assetId);
+    });
+    return name;
   });
-  return name;
 }
 
 /** Makes an uploaded picture the cover of an asset, and answers the cover's name. */

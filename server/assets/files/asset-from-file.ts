@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { extToFileType, extToType } from "../../../common/asset-types.ts";
@@ -35,8 +35,9 @@ export async function createAssetFromFile(
   const fileType = extToFileType(filename);
   const assetType = extToType(fileType);
   const { path, localName } = placeNewFile(DIRS, {}, storedName(id, filename));
-  await storeNewAsset(library, id, (writer) => {
-    writeFileSync(writer.stageFile(path), content);
+  await storeNewAsset(library, id, async (writer) => {
+    await writeFile(writer.stageFile(path), content);
+    await writer.settle();
     writer.commit(() => {
       library.insertAsset(
         {

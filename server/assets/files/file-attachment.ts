@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { extToFileType, extToType } from "../../../common/asset-types.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
@@ -13,18 +13,18 @@ interface Attachment {
 }
 
 /** Adds a file of any kind to an asset, also one that the asset has already. */
-export function attachFile(
+export async function attachFile(
   library: ChangeServices & FileServices,
   assetId: string,
   { filename, content, description, versionNote }: Attachment,
   actor?: EventActor,
 ) {
-  const { before, entry } = addFileToAsset(library, assetId, {
+  const { before, entry } = await addFileToAsset(library, assetId, {
     name: filename,
     url: null,
     localName: storedName(`${assetId}_${Date.now()}`, filename),
     replaces: () => false,
-    write: (stagedPath) => writeFileSync(stagedPath, content),
+    write: (stagedPath) => writeFile(stagedPath, content),
     actorId: actor?.id,
     describeRow({ modelId, localName }) {
       if (!description && !versionNote) return;

@@ -20,7 +20,7 @@ export async function downloadIntoAsset(
   const arrival = temporaryPath(library.DIRS.downloads);
   try {
     await library.downloadToFile(url, arrival);
-    const { before, entry } = addFileToAsset(library, assetId, {
+    const { before, entry } = await addFileToAsset(library, assetId, {
       name,
       url,
       localName: plainStoredName(assetId, name),

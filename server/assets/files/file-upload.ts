@@ -1,4 +1,4 @@
-import { writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { extToFileType } from "../../../common/asset-types.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
@@ -25,12 +25,12 @@ export async function uploadIntoAsset(
   const twin = await findContentTwin(library, content, assetId);
   if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
 
-  const { before, entry, path } = addFileToAsset(library, assetId, {
+  const { before, entry, path } = await addFileToAsset(library, assetId, {
     name: filename,
     url: null,
     localName: storedName(assetId, filename),
     replaces: (entry) => entry.name === filename,
-    write: (stagedPath) => writeFileSync(stagedPath, content),
+    write: (stagedPath) => writeFile(stagedPath, content),
     actorId: actor?.id,
     describeRow({ modelId, localName }) {
       if (!description) return;

@@ -61,7 +61,7 @@ test("duplicates share one file until one of them is edited", async () => {
   expect(await library.fold()).toEqual({ linked: 0, skipped: 0, errors: 0 });
   expect(library.estimate()).toEqual({ duplicateCount: 0, savingsBytes: 0 });
 
-  saveText(library, library.getModelById("b")!, { relPath: "b/notes.txt", content: "edited" });
+  await saveText(library, library.getModelById("b")!, { relPath: "b/notes.txt", content: "edited" });
   expect([readFileSync(pathOf("a"), "utf8"), readFileSync(pathOf("b"), "utf8")]).toEqual(["text", "edited"]);
 });
 

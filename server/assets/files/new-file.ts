@@ -1,13 +1,14 @@
-import { randomUUID } from "node:crypto";
-import { existsSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
+import { type AtomicImportWriter, isPathTaken } from "../../files/import-atomic-writer.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import type { AssetServices } from "../asset-services.ts";
-import { type NotedFolders, openNotedWriter } from "../unfinished-notes.ts";
+import { changeAssetFiles } from "../unfinished-assets.ts";
+import type { NotedFolders } from "../unfinished-notes.ts";
 import type { FileContent } from "./file-content.ts";
 import { fingerprintAfter } from "./primary-file.ts";
 
@@ -31,46 +32,67 @@ interface NewFile {
 }
 
 /** Writes the whole file to a path. */
-type WriteFile = (path: string) => void;
+type WriteFile = (path: string) => void | Promise<void>;
 
-/** Adds a file to an asset as it is now. The file, its entry and its row appear together or not at all. */
+/** Adds a file to an asset. The file, its entry and its row appear together or not at all. */
 export function addFileToAsset(services: FileServices, assetId: string, file: NewFile) {
-  const { db, DIRS, getModelById, syncModelFile } = services;
-  const before = getModelById(assetId);
-  if (!before) throw new Error("Model not found");
-  const place = placeNewFile(DIRS, before, freeLocalName(DIRS, before, file));
-  let entry!: AssetFileEntry & { localName: string; size: number };
-  storeWithRows(services, { assetId, path: place.path, write: file.write }, ({ size, fingerprint }) => {
-    const known = file.url ? before.files.findIndex((one) => one.url === file.url) : -1;
-    const stored = { downloaded: true, localName: place.localName, size };
-    entry = { name: file.name, url: file.url, ...before.files[known], ...stored };
-    // The asset may list the replaced file several times.
-    const others = before.files.map((one) => (one.localName === place.localName ? { ...one, size } : one));
-    const files = known < 0 ? [...others, entry] : others.with(known, entry);
-    const fileHash = fingerprintAfter({ ...before, files }, { localName: place.localName, fingerprint });
-    db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, assetId);
-    const _fid = file.url ? findRemoteRow(db, assetId, file.url) : undefined;
-    syncModelFile(assetId, { ...entry, localName: place.rowLocalName, _fid }, file.actorId);
-    file.describeRow?.({ modelId: assetId, localName: place.rowLocalName });
+  return changeAssetFiles(services, assetId, async (writer) => {
+    const { DIRS } = services;
+    const asset = findAsset(services, assetId);
+    const place = placeNewFile(DIRS, asset, freeLocalName(DIRS, asset, file));
+    const { path } = place;
+    const added = await storeWithRows(writer, { path, write: file.write }, (content) =>
+      addRows(services, assetId, file, { ...place, ...content }),
+    );
+    return { ...added, path };
   });
-  return { before, entry, path: place.path };
 }
 
-/** Puts a file of an asset in its place together with the rows that tell of it, or neither. */
-export function storeWithRows(
-  library: Pick<FileServices, "db" | "DIRS">,
-  { assetId, path, write }: { assetId: string; path: string; write: WriteFile },
-  writeRows: (stored: FileContent) => void,
-): void {
-  const { writer, close } = openNotedWriter(library, { assetId, operationId: randomUUID() });
-  try {
-    const staged = writer.stageFile(path);
-    write(staged);
-    const stored = { size: statSync(staged).size, fingerprint: hashFileSHA256(staged) };
-    writer.commit(() => writeRows(stored));
-  } finally {
-    close();
-  }
+/** The asset as it is now: it may have changed while the file was written. */
+function addRows(
+  services: FileServices,
+  assetId: string,
+  file: NewFile,
+  { size, fingerprint, ...place }: FileContent & { localName: string; rowLocalName: string },
+) {
+  const { db, syncModelFile } = services;
+  const before = findAsset(services, assetId);
+  const known = file.url ? before.files.findIndex((one) => one.url === file.url) : -1;
+  const stored = { downloaded: true, localName: place.localName, size };
+  const entry = { name: file.name, url: file.url, ...before.files[known], ...stored };
+  // The asset may list the replaced file several times.
+  const others = before.files.map((one) => (one.localName === place.localName ? { ...one, size } : one));
+  const files = known < 0 ? [...others, entry] : others.with(known, entry);
+  const fileHash = fingerprintAfter({ ...before, files }, { localName: place.localName, fingerprint });
+  db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, assetId);
+  const _fid = file.url ? findRemoteRow(db, assetId, file.url) : undefined;
+  syncModelFile(assetId, { ...entry, localName: place.rowLocalName, _fid }, file.actorId);
+  file.describeRow?.({ modelId: assetId, localName: place.rowLocalName });
+  return { before, entry };
+}
+
+/** Puts a file of an asset in its place together with the rows that tell of it, or neither. Answers what these answer. */
+export async function storeWithRows<Result>(
+  writer: AtomicImportWriter,
+  { path, write }: { path: string; write: WriteFile },
+  writeRows: (stored: FileContent) => Result,
+): Promise<Result> {
+  const staged = writer.stageFile(path);
+  await write(staged);
+  const stored = { size: statSync(staged).size, fingerprint: hashFileSHA256(staged) };
+  await writer.settle();
+  let result!: Result;
+  writer.commit(() => {
+    result = writeRows(stored);
+  });
+  return result;
+}
+
+/** Throws for an asset that is gone. */
+export function findAsset({ getModelById }: Pick<FileServices, "getModelById">, assetId: string): ThinAssetRecord {
+  const asset = getModelById(assetId);
+  if (!asset) throw new Error("Model not found");
+  return asset;
 }
 
 /**
@@ -81,7 +103,7 @@ function freeLocalName(dirs: { downloads: string }, asset: ThinAssetRecord, { lo
   const replaced = new Set(asset.files.filter(replaces).map((entry) => entry.localName));
   return freeNameWithUnderscore(
     localName,
-    (candidate) => !replaced.has(candidate) && existsSync(placeNewFile(dirs, asset, candidate).path),
+    (candidate) => !replaced.has(candidate) && isPathTaken(placeNewFile(dirs, asset, candidate).path),
   );
 }
 

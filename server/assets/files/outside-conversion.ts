@@ -5,7 +5,9 @@ import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
 import { isWithin } from "../../files/contained-path.ts";
+import { syncContent } from "../../files/disk-sync.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
+import { isPathTaken } from "../../files/import-atomic-writer.ts";
 import { type OutsideConverter, runOutsideConverter } from "../../previews/converters/outside-converters.ts";
 import { noteFile } from "../unfinished-notes.ts";
 import type { FileServices } from "./new-file.ts";
@@ -33,6 +35,7 @@ export async function convertAssetFile(
       throw new Failure(502, error.message);
     });
     if (!hasContent(output)) throw new Failure(500, converter.outputMissing);
+    await syncContent([output]);
     return addOutput(services, assetId, output, actorId);
   } catch (error) {
     rmSync(output, { force: true });
@@ -58,8 +61,10 @@ function outputFolder({ DIRS }: FileServices, asset: ThinAssetRecord, source: st
 /** Takes the first free name with an empty file, so that nobody else gets it while the program runs. */
 function reserveName(folder: string, name: string): string {
   return freeNameWithUnderscore(name, (candidate) => {
+    const path = join(folder, candidate);
+    if (isPathTaken(path)) return true;
     try {
-      closeSync(openSync(join(folder, candidate), "wx"));
+      closeSync(openSync(path, "wx"));
       return false;
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;

@@ -1,23 +1,27 @@
+import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { findOwnFile, isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { findByShownPath } from "../../files/encoded-name.ts";
-import { writeNewFile } from "../../files/replace-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import type { AssetServices } from "../asset-services.ts";
+import { changeAssetFiles } from "../unfinished-assets.ts";
 import type { NotedFolders } from "../unfinished-notes.ts";
 import { writeContent } from "./file-content.ts";
 import { storeWithRows } from "./new-file.ts";
 
 type Library = ChangeServices & Pick<AssetServices, "getModelById"> & { db: Database; DIRS: NotedFolders };
 
+const fileGone = () => new Failure(404, "File not found");
+
 /**
  * Saves an edited text in a file of an asset; null when the asset has no such file of its own. The path is the one that
  * the page shows the file under.
  */
-export function saveText(
+export async function saveText(
   library: Library,
   asset: ThinAssetRecord,
   { relPath, content }: { relPath: string; content: string },
@@ -31,12 +35,19 @@ export function saveText(
   const size = text.length;
   const { db, DIRS } = library;
   const path = findOwnFile(DIRS, asset, edited) ?? placeNewFile(DIRS, asset, edited.localName!).path;
-  const write = (stagedPath: string) => writeNewFile(stagedPath, text); // an edit has no other copy: it reaches the disk
-  storeWithRows(library, { assetId: id, path, write }, (stored) => writeContent(db, asset, edited, stored));
+  const write = (stagedPath: string) => writeFile(stagedPath, text);
+  const before = await changeAssetFiles(library, id, (writer) =>
+    storeWithRows(writer, { path, write }, (stored) => {
+      const latest = library.getModelById(id); // it may have changed while the text was written
+      if (!latest?.files.some(({ localName }) => localName === edited.localName)) throw fileGone();
+      writeContent(db, latest, edited, stored);
+      return latest;
+    }),
+  );
   recordAssetChange(library, {
     actor,
     id,
-    before: asset,
+    before,
     after: library.getModelById(id),
     sidecarsOf: [id],
     audit: "UPDATE",

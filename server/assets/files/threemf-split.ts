@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
@@ -7,7 +7,7 @@ import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
 import { findByShownPath } from "../../files/encoded-name.ts";
 import { runMeshJob } from "../../formats/mesh-jobs.ts";
-import { openNotedWriter } from "../unfinished-notes.ts";
+import { changeAssetFiles } from "../unfinished-assets.ts";
 import type { FileServices } from "./new-file.ts";
 import { plainStoredName } from "./stored-name.ts";
 
@@ -44,7 +44,7 @@ export async function splitThreeMf(
 
   const { count, files } = await runMeshJob("splitPackage", path, partIndex);
   if (files.length === 0) throw noSuchPart(count);
-  const added = addStlFiles(services, assetId, files, actorId);
+  const added = await addStlFiles(services, assetId, files, actorId);
   services.writeMetadata({ id: assetId });
   return added;
 }
@@ -58,31 +58,38 @@ function findPackage({ folder, files }: ThinAssetRecord, relPath: unknown): Asse
 
 /** All files and what tells of them appear together, or none of it. */
 function addStlFiles(
-  { db, DIRS, getModelById, syncModelFile }: FileServices,
+  services: FileServices,
   assetId: string,
   files: readonly StlFile[],
   actorId?: string,
-): AssetFileEntry[] {
-  const asset = getModelById(assetId); // it may have changed while its package was read
-  if (!asset) throw noSuchModel();
-  const { writer, close } = openNotedWriter({ db, DIRS }, { assetId, operationId: randomUUID() });
-  try {
-    const added = files.map(({ name, stl }) => {
-      const place = placeNewFile(DIRS, asset, plainStoredName(randomUUID(), `${name}.stl`));
-      writeFileSync(writer.stageFile(place.path), stl);
-      const entry = { name: `${name}.stl`, downloaded: true, localName: place.localName, size: stl.length, url: null };
-      return { entry, rowLocalName: place.rowLocalName };
-    });
+): Promise<AssetFileEntry[]> {
+  const { db, DIRS, getModelById, syncModelFile } = services;
+  return changeAssetFiles(services, assetId, async (writer) => {
+    const asset = findAsset(); // it may have changed while its package was read
+    const added: { entry: AssetFileEntry; rowLocalName: string }[] = [];
+    for (const { name, stl } of files) {
+      const { path, localName, rowLocalName } = placeNewFile(DIRS, asset, plainStoredName(randomUUID(), `${name}.stl`));
+      await writeFile(writer.stageFile(path), stl);
+      added.push({
+        entry: { name: `${name}.stl`, downloaded: true, localName, size: stl.length, url: null },
+        rowLocalName,
+      });
+    }
     const entries = added.map(({ entry }) => entry);
+    await writer.settle();
     writer.commit(() => {
-      const allFiles = JSON.stringify([...asset.files, ...entries]);
+      const allFiles = JSON.stringify([...findAsset().files, ...entries]);
       db.prepare("UPDATE models SET files = ? WHERE id = ?").run(allFiles, assetId);
       for (const { entry, rowLocalName } of added) {
         syncModelFile(assetId, { ...entry, localName: rowLocalName }, actorId);
       }
     });
     return entries;
-  } finally {
-    close();
+  });
+
+  function findAsset(): ThinAssetRecord {
+    const asset = getModelById(assetId);
+    if (!asset) throw noSuchModel();
+    return asset;
   }
 }

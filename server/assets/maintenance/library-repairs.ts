@@ -91,7 +91,7 @@ async function takeLocalPicture(library: CoverLibrary, asset: ModelRow, files: A
   const path = entry && findFileToRead(library.DIRS, asset, entry);
   if (!path) return false;
   try {
-    return writeFirstCover(library, asset.id, await readFile(path)) !== null;
+    return (await writeFirstCover(library, asset.id, await readFile(path))) !== null;
   } catch {
     return false; // its archive may hold another picture
   }

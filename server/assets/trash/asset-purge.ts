@@ -1,8 +1,10 @@
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
+import { syncStoredRows } from "../../db/stored-rows.ts";
 import { createTurnTaking } from "../../db/turn-taking.ts";
 import type { RemovalJobs } from "../../files/removal-worker.ts";
+import { hasUnendedRemovals } from "../../files/whole-removal.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { askLibrary } from "../library-questions.ts";
@@ -50,6 +52,7 @@ async function purge(
   const { db } = library;
   // From here on nobody brings them back or gives them files, so what is found then is all there is.
   const ids = await inSteps(wanted, (some) => markAs(db, some, BEING_PURGED));
+  await syncStoredRows(db); // after a power failure, too
   try {
     await removeAssetFiles(library, ids, { purged, failures });
   } catch (error) {
@@ -102,7 +105,9 @@ async function inSteps(ids: readonly string[], change: (ids: readonly string[]) 
 
 /** Brings to an end what the end of the process has cut off. */
 export async function finishPurges(library: PurgeLibrary): Promise<void> {
-  const { db } = library;
+  const { db, DIRS } = library;
+  const roots = [DIRS.downloads, DIRS.covers, DIRS.images].filter(hasUnendedRemovals);
+  if (roots.length > 0) await removeFiles("endRemovals", roots);
   const findIds = db.prepare<[number], string>("SELECT id FROM models WHERE deleted = ?").pluck();
   const emptied = findIds.all(EMPTIED);
   if (emptied.length > 0) db.transaction(() => deleteRows(db, emptied)).immediate();
@@ -136,13 +141,14 @@ function removeSidecar({ deleteMetadata }: PurgeLibrary, id: string): void {
 
 /**
  * Takes an asset that is being purged out of the indexes, and its rows out of the tables around it. Most of the time that
- * a row takes to delete goes there, and all assets of a purge are deleted at once.
+ * a row takes to delete goes there, and all assets of a purge are deleted at once. The code stays: a start that finds a row
+ * without one takes the library for one of an earlier version, and copies all of it first.
  */
 function createRowClearing(db: Database): (ids: readonly string[]) => string[] {
   const indexed = db
     .prepare<[], string>(`
       SELECT DISTINCT part.name FROM pragma_index_list('models') AS list, pragma_index_info(list.name) AS part
-      WHERE part.name NOT IN ('id', 'name', 'deleted')
+      WHERE part.name NOT IN ('id', 'name', 'deleted', 'code')
     `)
     .pluck()
     .all();

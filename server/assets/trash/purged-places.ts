@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
@@ -23,7 +23,8 @@ export function listPurgedPlaces(
 
 /** The pictures that the covers folder holds for assets, also those that no row names: their names begin with the id. */
 function findPictures({ covers }: LibraryFolders, ids: ReadonlySet<string>): Map<string, OwnedTarget[]> {
-  const names = readdirSync(covers).flatMap((name) => {
+  const pictures = existsSync(covers) ? readdirSync(covers) : []; // the user may have deleted all of them
+  const names = pictures.flatMap((name) => {
     const ends = [...name.matchAll(/[._]/g)].map(({ index }) => name.slice(0, index));
     return ends.filter((id) => ids.has(id)).map((id) => ({ id, place: { root: covers, name } }));
   });

@@ -1,19 +1,22 @@
-import { existsSync, writeFileSync } from "node:fs";
+import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { extToFileType } from "../../../common/asset-types.ts";
+import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
+import { type AtomicImportWriter, isPathTaken } from "../../files/import-atomic-writer.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { followMainFile, type PreviewServices } from "../asset-pipeline.ts";
-import { createEntryMatcher, listFileRows } from "../files/file-rows.ts";
-import { type FileServices, storeWithRows } from "../files/new-file.ts";
+import { createEntryMatcher, findFileRow, listFileRows } from "../files/file-rows.ts";
+import { type FileServices, findAsset, storeWithRows } from "../files/new-file.ts";
 import { fingerprintAfter } from "../files/primary-file.ts";
 import { storedName } from "../files/stored-name.ts";
 import { readMainPath } from "../main-file.ts";
+import { changeAssetFiles } from "../unfinished-assets.ts";
 
 interface NewVersion {
   content: Buffer;
@@ -36,41 +39,19 @@ export function listVersions(db: Database, assetId: string, fileId: string): Mod
 }
 
 /** Stores a new version beside the older ones, and makes it the one that the asset lists. */
-export function addFileVersion(library: Library, original: ModelFileRow, version: NewVersion, actor?: EventActor) {
-  const { db, DIRS } = library;
+export async function addFileVersion(
+  library: Library,
+  original: ModelFileRow,
+  version: NewVersion,
+  actor?: EventActor,
+) {
   const { modelId } = original;
-  const asset = library.getModelById(modelId)!;
-  const familyId = original.versionOf ?? original.id;
-  const former = Math.max(...listVersions(db, modelId, familyId).map((row) => row.versionNum ?? 1));
-  const versionNum = former + 1;
-  const name = version.filename || original.name;
-  const place = placeNewFile(DIRS, asset, freeLocalName(DIRS, asset, storedName(`${modelId}_v${versionNum}`, name)));
   const versionNote = version.note || null;
   const size = version.content.length;
-  let id!: string;
-  storeWithRows(
-    library,
-    { assetId: modelId, path: place.path, write: (stagedPath) => writeFileSync(stagedPath, version.content) },
-    ({ fingerprint }) => {
-      const formerMain = readMainPath(library, modelId);
-      listNewVersion(db, asset, familyId, { localName: place.localName, size, fingerprint });
-      makeNoneCurrent(db, modelId, familyId);
-      id = addVersionRow(db, {
-        modelId,
-        name,
-        localName: place.rowLocalName,
-        fileType: extToFileType(name),
-        size,
-        versionOf: familyId,
-        versionNum,
-        versionNote,
-        createdBy: actor?.id ?? "user",
-        addedAt: new Date().toISOString(),
-      });
-      followMainFile(library, modelId, formerMain);
-    },
+  const { id, versionNum, localName } = await changeAssetFiles(library, modelId, (writer) =>
+    storeVersion(library, writer, original, version, actor),
   );
-  const localName = place.rowLocalName;
+  const former = versionNum - 1;
   recordAssetChange(library, {
     actor,
     resource: "model_files",
@@ -89,6 +70,50 @@ export function addFileVersion(library: Library, original: ModelFileRow, version
     event: { type: "model.file_versioned", payload: { modelId, fileId: id, versionNum } },
   });
   return { id, versionNum, size, localName };
+}
+
+async function storeVersion(
+  library: Library,
+  writer: AtomicImportWriter,
+  { id: originalId, versionOf, modelId, name: originalName }: ModelFileRow,
+  { content, filename, note }: NewVersion,
+  actor?: EventActor,
+) {
+  const { db, DIRS } = library;
+  const asset = findAsset(library, modelId);
+  const familyId = versionOf ?? originalId;
+  requireFile(db, modelId, familyId);
+  const versionNum = Math.max(...listVersions(db, modelId, familyId).map((row) => row.versionNum ?? 1)) + 1;
+  const name = filename || originalName;
+  const place = placeNewFile(DIRS, asset, freeLocalName(DIRS, asset, storedName(`${modelId}_v${versionNum}`, name)));
+  const write = (stagedPath: string) => writeFile(stagedPath, content);
+  const id = await storeWithRows(writer, { path: place.path, write }, ({ size, fingerprint }) => {
+    const latest = findAsset(library, modelId); // it may have changed while the file was written
+    requireFile(db, modelId, familyId);
+    const formerMain = readMainPath(library, modelId);
+    listNewVersion(db, latest, familyId, { localName: place.localName, size, fingerprint });
+    makeNoneCurrent(db, modelId, familyId);
+    const versionId = addVersionRow(db, {
+      modelId,
+      name,
+      localName: place.rowLocalName,
+      fileType: extToFileType(name),
+      size,
+      versionOf: familyId,
+      versionNum,
+      versionNote: note || null,
+      createdBy: actor?.id ?? "user",
+      addedAt: new Date().toISOString(),
+    });
+    followMainFile(library, modelId, formerMain);
+    return versionId;
+  });
+  return { id, versionNum, localName: place.rowLocalName };
+}
+
+/** The file may have been deleted since the version was sent. */
+function requireFile(db: Database, assetId: string, fileId: string): void {
+  if (!findFileRow(db, assetId, fileId)) throw new Failure(404, "Original file not found");
 }
 
 /** Makes a version the current one of a file. The asset's file list goes on naming the newest upload. */
@@ -123,7 +148,7 @@ export function makeNoneCurrent(db: Database, assetId: string, fileId: string): 
 
 /** Somebody may have kept the file of a version that was taken out of the library. */
 function freeLocalName(dirs: { downloads: string }, asset: ThinAssetRecord, localName: string): string {
-  return freeNameWithUnderscore(localName, (candidate) => existsSync(placeNewFile(dirs, asset, candidate).path));
+  return freeNameWithUnderscore(localName, (candidate) => isPathTaken(placeNewFile(dirs, asset, candidate).path));
 }
 
 /** Points the entry that names any version of the file to the new one. */

@@ -16,6 +16,7 @@ import { storeNewAsset } from "../../assets/unfinished-assets.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import { containedPath } from "../../files/contained-path.ts";
+import { syncContent, syncFolders } from "../../files/disk-sync.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { beginImportRun, persistImportReceipt } from "../request-run.ts";
@@ -156,6 +157,7 @@ async function createAsset(
   const files = await storeNewAsset(library, id, async (writer) => {
     const entries = file ? await placeFiles(library, id, file, (folder) => writer.stageDirectory(folder)) : [];
     const cover = await stagePageCover(library, writer, id, page.coverUrl);
+    await writer.settle();
     library.importRunStore.throwIfCancelRequested(plan.planId!);
     writer.commit(() => {
       const code = library.generateModelCode();
@@ -185,10 +187,14 @@ async function createAsset(
 async function placeFiles(
   { DIRS }: DownloadLibrary,
   assetId: string,
-  { filename, size, archive }: DownloadedFile,
+  { filename, path, size, archive }: DownloadedFile,
   stageFolder: (folder: string) => string,
 ): Promise<(AssetFileEntry & { localName: string })[]> {
-  if (!archive) return [{ name: filename, downloaded: true, localName: filename, size, url: null }];
+  if (!archive) {
+    await syncContent([path]); // no writer has it, which would see to that
+    await syncFolders([DIRS.downloads]);
+    return [{ name: filename, downloaded: true, localName: filename, size, url: null }];
+  }
   const folder = `browser-${assetId}`;
   const staged = stageFolder(containedPath(DIRS.downloads, folder));
   const entries = archive.files.map(({ name, data }, index) => ({

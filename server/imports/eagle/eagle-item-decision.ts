@@ -1,6 +1,7 @@
 import { access, constants } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import { digestFile } from "../../files/file-digest.ts";
+import { type FileState, readFileState } from "../../files/file-state.ts";
 import { type EagleOutcome, eagleSourceHash, nameOfItem } from "./eagle-import-adapter.ts";
 import type { EagleEntry, EagleMedia } from "./eagle-library-reader.ts";
 
@@ -12,6 +13,8 @@ export interface NewEagleItem {
   status: "create";
   entry: UsableEntry;
   fileHash: string | null;
+  /** That of its file before it was read. */
+  state: FileState | null;
 }
 
 export type EagleDecision = Exclude<EagleOutcome, { status: "imported" }> | NewEagleItem;
@@ -56,6 +59,7 @@ function createDecider(db: Database, readHash: (media: EagleMedia) => Promise<st
 
   return async function decide(entry, displayName) {
     if (entry.errorCode) return { status: "failed", code: entry.errorCode };
+    const state = readFileState(entry.mediaPath);
     let fileHash: string | null;
     try {
       fileHash = await readHash(entry);
@@ -72,6 +76,6 @@ function createDecider(db: Database, readHash: (media: EagleMedia) => Promise<st
     // "Eagle item 7" is made up, and the seventh item of another library may well be called so, too.
     const sameName = nameOfItem(entry.metadata) === null ? undefined : findByName.get(displayName);
     if (sameName) return { status: "review", existingId: sameName, reason: "same_name_different_content" };
-    return { status: "create", entry, fileHash };
+    return { status: "create", entry, fileHash, state };
   };
 }

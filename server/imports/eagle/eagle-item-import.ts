@@ -7,6 +7,8 @@ import type { AssetServices } from "../../assets/asset-services.ts";
 import { storeNewAsset } from "../../assets/unfinished-assets.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import type { CopyFileIndependent } from "../../files/file-copy.ts";
+import { digestFile } from "../../files/file-digest.ts";
+import { hasFileChanged } from "../../files/file-state.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { eagleSourceHash, normalizeEagleSourceUrl } from "./eagle-import-adapter.ts";
 import type { NewEagleItem, UsableEntry } from "./eagle-item-decision.ts";
@@ -46,7 +48,7 @@ const EAGLE_IMAGE_EXTS: ReadonlySet<string> = new Set([
 /** Makes an asset of an item, and answers its id. A failure leaves nothing of it. */
 export async function importEagleItem(
   context: EagleImportContext,
-  { entry, fileHash }: NewEagleItem,
+  { entry, fileHash: knownHash, state }: NewEagleItem,
   name: string,
 ): Promise<string> {
   const { library, actor, target } = context;
@@ -54,7 +56,9 @@ export async function importEagleItem(
   const id = randomUUID();
   const isFirst = !target.exists;
   await storeNewAsset(library, id, async (writer) => {
-    const { file, cover } = await copyEagleMediaIntoLibrary(context, writer, entry, id);
+    const { file, cover, copy } = await copyEagleMediaIntoLibrary(context, writer, entry, id);
+    const fileHash = (await hasFileChanged(entry.mediaPath, state)) ? await digestFile(copy) : knownHash;
+    await writer.settle();
     writer.commit(() => {
       if (isFirst) insertTarget(library.db, target);
       library.insertAsset(
@@ -95,7 +99,7 @@ async function copyEagleMediaIntoLibrary(
   const size = await copyFile(mediaPath, copy);
   const cover = EAGLE_IMAGE_EXTS.has(extension) ? ownName : null;
   if (cover) await copyFile(copy, writer.stageFile(join(DIRS.covers, cover)));
-  return { file: { name, localName, size, url: null, downloaded: true }, cover };
+  return { file: { name, localName, size, url: null, downloaded: true }, cover, copy };
 }
 
 /** The asset is in the library now: nothing that fails here may make its import fail. */

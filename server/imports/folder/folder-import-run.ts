@@ -1,8 +1,10 @@
-import { setImmediate as nextTurn } from "node:timers/promises";
+import { setImmediate as nextTurn, setTimeout as wait } from "node:timers/promises";
 import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import type { PreviewRequest } from "../../assets/asset-pipeline.ts";
 import { createSidecarThread } from "../../assets/sidecar-thread.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
+import { syncStoredRows } from "../../db/stored-rows.ts";
+import { syncFolders } from "../../files/disk-sync.ts";
 import { createFileThread } from "../../files/ordered-copies.ts";
 import { postponeOwnJobs } from "../../tasks/job-processor.ts";
 import { endJob, isJobCancelRequested, reportJob } from "../../tasks/job-queue.ts";
@@ -47,6 +49,9 @@ interface FolderImport extends FolderOutcomes {
   /** Aborted when the job is to be cancelled. */
   cancellation: AbortSignal;
 }
+
+/** A large file may take hours to copy. */
+const MAX_WAIT_FOR_OTHERS_MS = 1000;
 
 const CANCELLED = "IMPORT_CANCELLED";
 const cancelledByUser = () => Object.assign(new Error("Import cancelled"), { code: CANCELLED });
@@ -103,6 +108,8 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
       await nextTurn();
     }
     await Promise.all(sidecars);
+    await syncFolders([services.DIRS.downloads]);
+    await syncStoredRows(db);
   }
 
   async function passCheckPoint(): Promise<void> {
@@ -176,9 +183,16 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
  */
 async function importGroup(context: UnitImportContext, group: readonly DecidedUnit[], batch: UnitBatch): Promise<void> {
   const copying = group.map((unit) => (unit.planned ? prepareUnit(context, unit) : null));
+  const allCopied = Promise.all(copying);
+  // To write and to wait in turn takes the disk several times as long, so the copies wait together.
+  const settling = copying.map(async (copy) => {
+    const unit = await copy;
+    if (unit) await Promise.race([allCopied, wait(MAX_WAIT_FOR_OTHERS_MS, undefined, { ref: false })]);
+    return unit && settleUnit(unit);
+  });
   let isCancelled = false;
   for (const [position, decided] of group.entries()) {
-    const unit = await (copying[position] ?? prepareUnit(context, decided));
+    const unit = await (decided.planned ? settling[position]! : prepareUnit(context, decided));
     isCancelled ||= unit === null;
     if (isCancelled) unit?.asset?.close();
     else batch.add(unit!);
@@ -192,6 +206,16 @@ async function prepareUnit(context: UnitImportContext, decided: DecidedUnit): Pr
     return await prepareFolderUnit(context, decided);
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === CANCELLED ? null : failedUnit(decided, error as Error);
+  }
+}
+
+async function settleUnit(unit: PreparedUnit): Promise<PreparedUnit> {
+  try {
+    await unit.asset?.writer.settle();
+    return unit;
+  } catch (error) {
+    unit.asset!.close();
+    return failedUnit(unit, error as Error);
   }
 }
 

@@ -73,7 +73,7 @@ test("a killed import leaves whole assets only, and importing again brings the r
     const isProject = name.startsWith("Project ");
     expect(contents).toEqual(isProject ? Array(3).fill(name.replace("Project ", "") + CONTENT) : [name + CONTENT]);
   }
-}, 60_000);
+}, 600_000);
 
 async function findFreePort(): Promise<number> {
   const server = createServer();

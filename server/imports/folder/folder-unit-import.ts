@@ -88,7 +88,7 @@ export async function prepareFolderUnit(context: UnitImportContext, decidedUnit:
   }
 
   function copyFiles(): Promise<UnitFiles> {
-    return copyUnitFiles({ id, folder: managedFolderName(id, unit), writer, dirs: library.DIRS }, unit, context);
+    return copyUnitFiles({ id, folder: managedFolderName(id, unit), writer, dirs: library.DIRS }, unit, context, state);
   }
 }
 

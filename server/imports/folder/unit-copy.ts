@@ -3,6 +3,8 @@ import { basename, join } from "node:path";
 import { extToType } from "../../../common/asset-types.ts";
 import { mainEntry } from "../../../common/main-file.ts";
 import type { oneAtATime } from "../../../common/one-at-a-time.ts";
+import { sourceChanged } from "../../files/file-copy.ts";
+import { type FileState, findWritten, readFileStates } from "../../files/file-state.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import type { FileThread } from "../../files/ordered-copies.ts";
 import { failureReason } from "../private-text.ts";
@@ -42,13 +44,38 @@ interface Findings extends ThreeMfDescription {
 /** The page looks for a cover of this name in the asset's folder, and for every other one in the covers folder. */
 const FOLDER_COVER = "cover.png";
 
+const MAX_TRIES = 3;
+
 const NOTHING_FOUND = { members: null, cover: null, tags: [], notes: "" };
 
 const copyFailed = (path: string, error: unknown) =>
   new Error(`Failed to copy ${basename(path)} into the local library: ${failureReason(error as Error)}`);
 
-/** Copies a unit's files into the new asset's folder, where the writer keeps them until its commit. */
-export async function copyUnitFiles(place: AssetPlace, unit: FolderUnit, steps: CopySteps): Promise<UnitFiles> {
+/**
+ * Copies a unit's files into the new asset's folder, where the writer keeps them until its commit. A file may be copied
+ * between two steps of the program that saves it: a unit of which one has changed by the end is copied anew. `firstState`
+ * is that of the first file when it was decided about.
+ */
+export async function copyUnitFiles(
+  place: AssetPlace,
+  unit: FolderUnit,
+  steps: CopySteps,
+  firstState: FileState | null,
+): Promise<UnitFiles> {
+  const { writer, dirs } = place;
+  let states = [firstState, ...(await readFileStates(unit.filePaths.slice(1)))];
+  for (let tries = 1; ; tries++) {
+    const files = await copyAsTheyAre(place, unit, steps);
+    const changed = await findWritten(unit.filePaths, states);
+    if (!changed) return files;
+    if (tries === MAX_TRIES) throw copyFailed(changed, sourceChanged());
+    writer.discard(join(dirs.downloads, place.folder));
+    if (files.cover) writer.discard(join(dirs.covers, files.cover));
+    states = await readFileStates(unit.filePaths);
+  }
+}
+
+async function copyAsTheyAre(place: AssetPlace, unit: FolderUnit, steps: CopySteps): Promise<UnitFiles> {
   const folderPath = join(place.dirs.downloads, place.folder);
   const staged = place.writer.stageDirectory(folderPath);
   const copies = await copyFiles(staged, unit, steps.copyFiles);

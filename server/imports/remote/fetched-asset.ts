@@ -54,6 +54,7 @@ export async function storeFetchedAsset(
   await storeNewAsset(library, id, async (writer) => {
     const staged = writer.stageDirectory(containedPath(DIRS.downloads, known.folder));
     const content = await fetchContent(staged);
+    await writer.settle();
     writer.commit(() => {
       insertAsset({ ...known, ...content, id, code: generateModelCode(), tags: [...tags] }, createdBy);
     });

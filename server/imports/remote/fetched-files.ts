@@ -7,9 +7,10 @@ import type { AssetServices } from "../../assets/asset-services.ts";
 import { createEntryMatcher, listFileRows } from "../../assets/files/file-rows.ts";
 import { fingerprintAfter } from "../../assets/files/primary-file.ts";
 import { readMainPath } from "../../assets/main-file.ts";
-import { openNotedWriter } from "../../assets/unfinished-notes.ts";
+import { changeAssetFiles } from "../../assets/unfinished-assets.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
+import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { availableRemoteFilename, safeRemoteFilename } from "./remote-names.ts";
 
@@ -39,30 +40,34 @@ export function attachFetchedFiles(
   before: ThinAssetRecord,
   files: readonly FetchedFile[],
   { operationId, createdBy }: { operationId: string; createdBy: string },
-): StoredEntry[] {
+): Promise<StoredEntry[]> {
   const { DIRS, getModelById } = library;
-  const now = getModelById(before.id);
-  if (!now || now.deleted !== before.deleted || !hasSameFiles(now, before)) throw changedMeanwhile();
-  const asset = { ...now, files: before.files }; // the same, and the ones that `previous` names
-  const takenNames = new Set(asset.files.map(({ localName }) => localName?.toLowerCase() ?? ""));
-  const { writer, close } = openNotedWriter(library, { assetId: asset.id, operationId });
-  try {
+  const work = async (writer: AtomicImportWriter) => {
+    const asset = findUnchanged();
+    const takenNames = new Set(asset.files.map(({ localName }) => localName?.toLowerCase() ?? ""));
     const stored = files.map((file, index) => {
-      const place = placeNewFile(DIRS, asset, chooseName(file, `file_${index + 1}.bin`));
+      const place = placeNewFile(DIRS, asset, chooseName(file, takenNames, `file_${index + 1}.bin`));
       const staged = writer.stageFile(place.path);
       renameSync(file.path, staged);
       const entry = { ...file.described, localName: place.localName, size: statSync(staged).size, downloaded: true };
       return { ...place, entry, previous: file.previous, fingerprint: hashFileSHA256(staged) };
     });
-    writer.commit(() => writeRows(library, asset, stored, createdBy));
+    await writer.settle();
+    writer.commit(() => writeRows(library, findUnchanged(), stored, createdBy));
     return stored.map(({ entry }) => entry);
-  } finally {
-    close();
+  };
+  return changeAssetFiles(library, before.id, work, operationId);
+
+  /** The asset as it is now, with the same files: those that `previous` names. */
+  function findUnchanged(): ThinAssetRecord {
+    const now = getModelById(before.id);
+    if (!now || now.deleted !== before.deleted || !hasSameFiles(now, before)) throw changedMeanwhile();
+    return { ...now, files: before.files };
   }
 
-  function chooseName({ filename, previous }: FetchedFile, fallback: string): string {
+  function chooseName({ filename, previous }: FetchedFile, takenNames: Set<string>, fallback: string): string {
     if (previous?.localName) return previous.localName;
-    return availableRemoteFilename(dirname(placeNewFile(DIRS, asset, "-").path), filename, takenNames, fallback);
+    return availableRemoteFilename(dirname(placeNewFile(DIRS, before, "-").path), filename, takenNames, fallback);
   }
 }
 

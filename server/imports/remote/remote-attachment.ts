@@ -43,7 +43,7 @@ export async function attachRemoteFiles(
       }
     }
     passCheckPoint();
-    if (fetched.length > 0) return store();
+    if (fetched.length > 0) return await store();
     if (reusedFiles.length === 0) return fail(errors[0]?.error || "No remote files could be downloaded.", { errors });
     const body = { success: errors.length === 0, files: [], reusedFiles, errors };
     return { status: 200, body, outcome: { status: "reused", existingId: id, files: 0 } };
@@ -53,9 +53,12 @@ export async function attachRemoteFiles(
     for (const { path } of fetched) rmSync(path, { force: true });
   }
 
-  function store(): RemoteAnswer {
+  async function store(): Promise<RemoteAnswer> {
     const now = library.getModelById(id); // an edit made during the download is none of this change
-    const files = attachFetchedFiles(library, before!, fetched, { operationId: call.planId, createdBy: actor.id });
+    const files = await attachFetchedFiles(library, before!, fetched, {
+      operationId: call.planId,
+      createdBy: actor.id,
+    });
     recordAssetChange(library, {
       actor,
       id,

@@ -1,5 +1,5 @@
-import { existsSync } from "node:fs";
 import { join } from "node:path";
+import { isPathTaken } from "../../files/import-atomic-writer.ts";
 
 const MAX_NAME_LENGTH = 160;
 const EXTENSION = /\.[A-Za-z0-9]{1,12}$/;
@@ -27,7 +27,7 @@ export function availableRemoteFilename(
   const safe = safeRemoteFilename(wanted, fallback).replace(/\.+$/, "") || fallback;
   const name = WINDOWS_DEVICE.test(safe) ? shorten(`_${safe}`) : safe;
   let candidate = name;
-  for (let number = 2; takenNames.has(candidate.toLowerCase()) || existsSync(join(folder, candidate)); number++) {
+  for (let number = 2; takenNames.has(candidate.toLowerCase()) || isPathTaken(join(folder, candidate)); number++) {
     candidate = shorten(name, `-${number}`);
   }
   takenNames.add(candidate.toLowerCase());

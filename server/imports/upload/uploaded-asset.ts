@@ -49,6 +49,7 @@ export async function createUploadedAsset(
   const entries = await storeNewAsset(library, id, async (writer) => {
     const written: WrittenEntry[] = [];
     for (const file of asset.files) written.push(await writeImportEntry(library, { id, writer }, file));
+    await writer.settle();
     writer.commit(() => addRows(library, { ...asset, id, entries: written }, request, actor));
     return written;
   });

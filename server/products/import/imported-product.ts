@@ -77,6 +77,7 @@ export async function importProduct(
     const properties = describeProduct(product, unpacked);
     const { sourceUrl, tags } = properties;
     const collectionId = targetCollection?.id;
+    await writer.settle();
     await passCheckPoint(); // the last file may have taken long
     writer.commit(() => {
       const known = {

@@ -19,7 +19,7 @@ type Context = Pick<
 
 /** Files of any kind in assets, and what kinds there are. */
 export function registerFileAttachmentRoutes(app: Express, ctx: Context): void {
-  app.post("/api/models/:id/upload-any", ({ params, body, actor }, res) => {
+  app.post("/api/models/:id/upload-any", async ({ params, body, actor }, res) => {
     const filename = bodyText(body, "filename");
     const data = bodyText(body, "data");
     if (!filename || !data) {
@@ -35,7 +35,7 @@ export function registerFileAttachmentRoutes(app: Express, ctx: Context): void {
         description: bodyText(body, "description"),
         versionNote: bodyText(body, "versionNote"),
       };
-      res.json({ ok: true, ...attachFile(ctx, params.id, attachment, actor) });
+      res.json({ ok: true, ...(await attachFile(ctx, params.id, attachment, actor)) });
     }
   });
 

@@ -46,7 +46,7 @@ export function registerModelFileVersionRoutes(app: Express, ctx: Context): void
     else sendFile(res, file, path);
   });
 
-  app.post("/api/models/:id/files/:fid/versions", ({ params, body, actor }, res) => {
+  app.post("/api/models/:id/files/:fid/versions", async ({ params, body, actor }, res) => {
     const data = bodyText(body, "data");
     const original = findFileRow(ctx.db, params.id, params.fid);
     if (!data) {
@@ -59,7 +59,7 @@ export function registerModelFileVersionRoutes(app: Express, ctx: Context): void
         filename: bodyText(body, "filename"),
         note: bodyText(body, "versionNote"),
       };
-      res.json({ ok: true, ...addFileVersion(ctx, original, version, actor) });
+      res.json({ ok: true, ...(await addFileVersion(ctx, original, version, actor)) });
     }
   });
 

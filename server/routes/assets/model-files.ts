@@ -42,7 +42,7 @@ export function registerModelFileRoutes(app: Express, ctx: Context): void {
     else res.json(await uploadIntoAsset(ctx, params.id, file, actor));
   });
 
-  app.put("/api/models/:id/file-content", ({ params, body, actor }, res) => {
+  app.put("/api/models/:id/file-content", async ({ params, body, actor }, res) => {
     const { relPath, content } = body;
     const asset = ctx.getModelById(params.id);
     if (!asset) {
@@ -50,7 +50,7 @@ export function registerModelFileRoutes(app: Express, ctx: Context): void {
     } else if (typeof relPath !== "string" || typeof content !== "string") {
       res.status(400).json({ error: "relPath and content (strings) required" });
     } else {
-      const saved = saveText(ctx, asset, { relPath, content }, actor);
+      const saved = await saveText(ctx, asset, { relPath, content }, actor);
       if (saved) res.json(saved);
       else res.status(403).json({ error: "File does not belong to this model" });
     }

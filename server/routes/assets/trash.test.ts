@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
@@ -62,6 +62,15 @@ test("a purged asset leaves nothing behind", async () => {
   expect(db.prepare("SELECT id FROM models").pluck().all()).toEqual(["other"]);
   expect(db.prepare("SELECT action, resourceId FROM audit_log").all()).toEqual([{ action: "PURGE", resourceId: "a" }]);
   expect(events).toEqual([["model.purged", { id: "a" }]]);
+});
+
+test("an asset can be purged while the covers folder is missing", async () => {
+  const { db, DIRS, ask, put, inDownloads } = await startTrash();
+  addAsset(db, { id: "a", ...trashed, cover: "a.png", files: [file("a.stl")] });
+  put("a.stl");
+  rmSync(DIRS.covers, { recursive: true });
+  expect((await ask("DELETE /api/trash/a")).body).toEqual({ success: true });
+  expect(inDownloads("a.stl")).toBe(false);
 });
 
 test("the pictures that were made for an asset go with it, unless another one uses them", async () => {
@@ -190,10 +199,13 @@ test("a purge that was cut off after the files went only has rows left to delete
   const { db, ask, put, inDownloads, ...library } = await startTrash();
   addAsset(db, { id: "a", ...trashed, folder: "found", sync_state: "reanchored", files: [file("a.stl")] });
   for (const name of ["found/a.stl", "found/stray.txt"]) put(name);
+  db.exec("UPDATE models SET code = '3D-0001'");
   db.exec("CREATE TEMP TRIGGER cut_off BEFORE DELETE ON main.models BEGIN SELECT RAISE(ABORT, 'cut off'); END");
   expect((await ask("DELETE /api/trash/a")).status).toBe(500);
   db.exec("DROP TRIGGER cut_off");
   expect((await ask("POST /api/trash/a/restore")).status).toBe(404);
+  // The next start would take the library for an older one, and copy all of it first.
+  expect(db.prepare("SELECT count(*) FROM models WHERE code IS NULL").pluck().get()).toBe(0);
 
   await finishPurges({ db, ...library });
   expect(db.prepare("SELECT COUNT(*) FROM models").pluck().get()).toBe(0);

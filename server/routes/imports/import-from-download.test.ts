@@ -67,7 +67,8 @@ test("a model is taken where it lies, with its source and the page's picture", a
 test("of an archive the models and one picture are copied out", async () => {
   const { take, save, DIRS, getModelById, previews, db } = await startBrowserImports();
   const content = { "set/a.STL": "a", "set/cover.png": png(), "set/read me.txt": "x", "__MACOSX/set/._a.stl": "mac" };
-  save("set.zip", zip(content));
+  const archive = zip(content); // tells the time, so another would differ
+  save("set.zip", archive);
   const { body } = await take({ filename: "set.zip" });
   expect(body).toMatchObject({ success: true, name: "set", files: 2 });
   const { files } = getModelById(body.id)!;
@@ -80,7 +81,7 @@ test("of an archive the models and one picture are copied out", async () => {
   expect(previews.map(({ filePath }) => filePath)).toEqual([join(DIRS.downloads, folder, "1.stl")]);
   expect(db.prepare("SELECT count(*) FROM job_queue").pluck().get()).toBe(1);
 
-  save("the same.zip", zip(content));
+  save("the same.zip", archive);
   expect((await take({ filename: "the same.zip" })).body).toMatchObject({ reused: true, id: body.id, files: 2 });
 });
 

@@ -1,0 +1,68 @@
+import { closeSync, fsync, openSync, readdirSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { promisify } from "node:util";
+
+const waitForDisk = promisify(fsync);
+
+/** The system has few threads for work with files: one stays free for everybody else. Several at once share their wait. */
+const MAX_AT_ONCE = 3;
+/** Windows waits only for a file that could be written to; elsewhere one that may only be read must do, too. */
+const FILE_FLAGS = process.platform === "win32" ? "r+" : "r";
+/** Of file systems that know no such wait, such as some that lie on other computers. */
+const NOT_OFFERED = ["EINVAL", "ENOSYS", "ENOTSUP", "EOPNOTSUPP"];
+
+/**
+ * Waits until files are on the disk, and everything that is in folders. Until then a power failure leaves the files empty,
+ * though whatever names them may be there. A new file takes the new folders that lead to it along. What is missing is left
+ * out.
+ */
+export async function syncContent(paths: readonly string[]): Promise<void> {
+  await Promise.all(paths.flatMap(listFiles).map((path) => whenFree(() => syncFile(path))));
+}
+
+/** Waits until the names in folders are on the disk, after something there was renamed. */
+export async function syncFolders(folders: readonly string[]): Promise<void> {
+  await Promise.all([...new Set(folders)].map((folder) => whenFree(() => syncFolder(folder))));
+}
+
+function listFiles(path: string): string[] {
+  const found = statSync(path, { throwIfNoEntry: false });
+  if (!found?.isDirectory()) return found ? [path] : [];
+  const entries = readdirSync(path, { recursive: true, withFileTypes: true });
+  return entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
+}
+
+async function syncFile(path: string): Promise<void> {
+  const file = openSync(path, FILE_FLAGS); // only the wait takes long
+  try {
+    await waitForDisk(file);
+  } catch (error) {
+    if (!NOT_OFFERED.includes((error as NodeJS.ErrnoException).code!)) throw error;
+  } finally {
+    closeSync(file);
+  }
+}
+
+async function syncFolder(path: string): Promise<void> {
+  try {
+    const folder = openSync(path, "r");
+    await waitForDisk(folder).finally(() => closeSync(folder));
+  } catch {
+    // Windows opens no folders, and keeps their names safe by itself.
+  }
+}
+
+const waiting: (() => void)[] = [];
+let underWay = 0;
+
+async function whenFree(work: () => Promise<void>): Promise<void> {
+  if (underWay < MAX_AT_ONCE) underWay++;
+  else await new Promise<void>((resolve) => waiting.push(resolve));
+  try {
+    await work();
+  } finally {
+    const next = waiting.shift(); // which takes over this one's place
+    if (next) next();
+    else underWay--;
+  }
+}

@@ -1,0 +1,89 @@
+import fs, { existsSync, readdirSync, readFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { createLibraryFolder, createTestFolder, putFile } from "../../testing/folders.ts";
+import { killAtRandomMoments } from "../../testing/kill-harness.ts";
+import { endRemovals, removeOwnedPaths } from "./whole-removal.ts";
+
+const OPEN_FILE = "open.stl";
+
+/** As Windows does it with a file that another program has open. */
+function refuseOpenFiles(): void {
+  const { renameSync } = fs;
+  vi.spyOn(fs, "renameSync").mockImplementation((from, to) => {
+    if (String(from).endsWith(OPEN_FILE)) throw Object.assign(new Error("EBUSY: resource busy"), { code: "EBUSY" });
+    renameSync(from, to);
+  });
+  syncBuiltinESMExports();
+}
+afterEach(() => {
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+});
+
+test("when one file can't be removed, all others are still there", () => {
+  const { dirs } = createLibraryFolder();
+  const files = ["kit/a.stl", "kit/parts/b.stl", "kit/parts/deep/c.stl", "loose.stl"].map((name) =>
+    putFile(join(dirs.downloads, name), name),
+  );
+  const cover = putFile(join(dirs.covers, "kit.png"));
+  const targets = [
+    { root: dirs.covers, name: "kit.png" },
+    { root: dirs.downloads, name: "loose.stl" },
+    { root: dirs.downloads, name: "kit", recursive: true },
+    { root: dirs.downloads, name: join("kit", "a.stl") }, // listed twice, and one that isn't there
+    { root: dirs.downloads, name: "missing.stl" },
+  ];
+  const blocked = putFile(join(dirs.downloads, "kit/parts", OPEN_FILE));
+  refuseOpenFiles();
+  const before = readdirSync(dirs.downloads, { recursive: true }).sort();
+  expect(() => removeOwnedPaths(targets)).toThrow(`"${OPEN_FILE}" can't be removed: EBUSY`);
+  expect(readdirSync(dirs.downloads, { recursive: true }).sort()).toEqual(before);
+  expect(files.map((path) => readFileSync(path, "utf8"))).toEqual(
+    files.map((path) => path.slice(dirs.downloads.length + 1)),
+  );
+  expect([cover, blocked].every(existsSync)).toBe(true);
+
+  removeOwnedPaths(targets.filter(({ recursive }) => !recursive));
+  expect(readdirSync(dirs.downloads)).toEqual(["kit"]);
+  expect(readdirSync(dirs.covers)).toEqual([]);
+});
+
+/** Makes a folder with five files and a cover, and removes both, again and again. */
+const REMOVE_FOR_EVER = `
+  import { mkdirSync, renameSync, writeFileSync } from "node:fs";
+  import { removeOwnedPaths } from "./dist/server/files/whole-removal.js";
+
+  const [, folder] = process.argv;
+  for (let count = 0; ; count++) {
+    const name = process.pid + "-" + count;
+    mkdirSync(folder + "/new/" + name + "/parts", { recursive: true });
+    for (const file of ["1", "2", "3", "parts/4", "parts/5"]) writeFileSync(folder + "/new/" + name + "/" + file, name);
+    renameSync(folder + "/new/" + name, folder + "/downloads/" + name);
+    removeOwnedPaths([{ root: folder + "/downloads", name, recursive: true }]);
+    if (count === 0) console.log("started");
+  }
+`;
+
+test("a removal that is killed has removed everything or nothing once the next start has ended it", async () => {
+  const folder = createTestFolder();
+  const downloads = join(folder, "downloads");
+  putFile(join(downloads, "other.stl"));
+  await killAtRandomMoments({
+    script: REMOVE_FOR_EVER,
+    args: [folder],
+    longestMs: 50,
+    check({ wasKilled }) {
+      expect(wasKilled).toBe(true);
+      endRemovals([downloads]);
+      const names = readdirSync(downloads);
+      expect(names).toContain("other.stl");
+      expect(names).not.toContain(".removals");
+      for (const name of names.filter((one) => one !== "other.stl")) {
+        const files = readdirSync(join(downloads, name), { recursive: true, withFileTypes: true });
+        expect([0, 5]).toContain(files.filter((entry) => entry.isFile()).length);
+      }
+    },
+  });
+});
