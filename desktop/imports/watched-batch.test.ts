@@ -24,14 +24,9 @@ function openBatch(states: Job[]) {
   const folder = { displayName: "Prints", collectionId: null } as WatchFolderBatch["folder"];
   const imported: unknown[] = [];
   const collections: unknown[] = [];
-  const decisions: unknown[] = [];
-  const reasons = [null, "same_name_different_content", "primary_fingerprint_conflict"];
-  const preflight = { items: reasons.map((reason, index) => ({ itemId: `unit-${index}`, reason })) };
-  const localApiJson = async (method: string, path: string, plan?: unknown) => {
+  const localApiJson = async (method: string, _path: string, plan?: unknown) => {
     if (method === "GET") return states.shift();
-    if (path === "/api/scan-preview") return { preflight };
-    const { folderPath, collectionId, duplicateDecisions } = plan as Record<string, string>;
-    decisions.push(duplicateDecisions);
+    const { folderPath, collectionId } = plan as Record<string, string>;
     collections.push(collectionId);
     if (collectionId === "deleted") throw Object.assign(new Error("gone"), { code: "COLLECTION_NOT_FOUND" });
     imported.push(basename(folderPath!), ...readdirSync(folderPath!, { recursive: true }).sort());
@@ -39,7 +34,7 @@ function openBatch(states: Job[]) {
   };
   const batch: WatchFolderBatch = { folder, rootPath, relativePaths, absolutePaths, expected };
   const run = () => importWatchedBatch(batch, { localApiJson: localApiJson as LocalApi["localApiJson"], temp });
-  return { batch, run, temp, imported, collections, decisions, states };
+  return { batch, run, temp, imported, collections, states };
 }
 
 test("new files are imported from a copy of their folder, which goes when the job has ended", async () => {
@@ -48,12 +43,6 @@ test("new files are imported from a copy of their folder, which goes when the jo
   expect(imported).toEqual(["Prints", "lamp.stl", "vases", join("vases", "tall.stl")]);
   expect(states).toEqual([]);
   expect(readdirSync(temp)).toEqual([]);
-});
-
-test("new content joins the library under a name that it holds, and what may be there already doesn't", async () => {
-  const { run, decisions } = openBatch([{ status: "done" }]);
-  await run();
-  expect(decisions).toEqual([{ "unit-1": "keep_both" }]);
 });
 
 test("a collection that was deleted since is made again", async () => {

@@ -6,7 +6,6 @@ import { isWithin, safeJoin } from "../../server/files/contained-path.ts";
 import { SOURCE_CHANGED } from "../../server/files/file-copy.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
 import type { StartedFolderImport } from "../../server/imports/folder/folder-import-start.ts";
-import type { FolderScanPreview } from "../../server/imports/folder/folder-scan-preview.ts";
 import type { WatchBatchResult, WatchFolderBatch } from "../../server/imports/watch/watch-folder-service.ts";
 import type { FileState } from "../../server/imports/watch/watch-inventory.ts";
 import { waitForImportJob } from "./import-job.ts";
@@ -21,14 +20,6 @@ interface WatchedFile {
   size: number;
   expected: FileState | undefined;
 }
-
-interface ImportSource {
-  folderPath: string;
-  duplicateDecisions: Record<string, "keep_both">;
-}
-
-/** Why an import leaves it to the user whether something joins the library that isn't there yet. */
-const NEW_CONTENT: ReadonlySet<string> = new Set(["same_name_different_content", "same_source_changed"]);
 
 /** However long it takes: a batch that counts as done is never tried again. */
 const UNTIL_ENDED = { timeoutMs: Number.POSITIVE_INFINITY, pollMs: 250 };
@@ -59,8 +50,7 @@ export async function importWatchedBatch(
       // The first import makes a collection of this name.
       const importRoot = join(staging, safeImportTicketName(displayName, "Watched folder"));
       for (const file of files) await copyWatchedFile(file, importRoot);
-      const duplicateDecisions = await keepNewContent(importRoot);
-      const { jobId, collection } = await startImport({ folderPath: importRoot, duplicateDecisions }, collectionId);
+      const { jobId, collection } = await startImport(importRoot, collectionId);
       const outcome = await waitForImportJob({ localApiJson }, jobId, UNTIL_ENDED);
       if (outcome.terminal && (outcome.job.status !== "done" || outcome.job.failed))
         throw importFailed(outcome.job.error);
@@ -70,30 +60,21 @@ export async function importWatchedBatch(
     }
   }
 
-  /**
-   * Nobody is there to ask what becomes of a changed file, or of a new one in a folder that is known: both have a name
-   * that the library holds, and would stay out. What has the content of an asset stays out: a batch may come again.
-   */
-  async function keepNewContent(folderPath: string): Promise<Record<string, "keep_both">> {
-    const request = { folderPath, mode: "full", storageMode: "copy" };
-    const { preflight } = await localApiJson<Pick<FolderScanPreview, "preflight">>(
-      "POST",
-      "/api/scan-preview",
-      request,
-      { timeoutMs: 0 },
-    );
-    const kept = preflight.items.filter(({ reason }) => reason !== null && NEW_CONTENT.has(reason));
-    return Object.fromEntries(kept.map(({ itemId }) => [itemId, "keep_both"]));
-  }
-
-  async function startImport(source: ImportSource, collectionId?: string | null): Promise<StartedFolderImport> {
-    const request = { ...source, mode: "full", storageMode: "copy", confirmed: true, collectionId };
+  async function startImport(folderPath: string, collectionId?: string | null): Promise<StartedFolderImport> {
+    const request = {
+      folderPath,
+      mode: "full",
+      storageMode: "copy",
+      confirmed: true,
+      unattended: true,
+      collectionId,
+    };
     try {
       return await localApiJson("POST", "/api/scan-and-import", request, { timeoutMs: 0 });
     } catch (error) {
       // The user has deleted it since: the import makes a new one.
       if (!collectionId || (error as NodeJS.ErrnoException).code !== "COLLECTION_NOT_FOUND") throw error;
-      return startImport(source, null);
+      return startImport(folderPath, null);
     }
   }
 }

@@ -12,6 +12,8 @@ export interface CatalogRecord {
   previewSourcePath: string | null;
   previewFileCount: number | null;
   previewIsZip: boolean;
+  /** All files of such an asset, the one above first. */
+  previewFilePaths: readonly string[];
 }
 
 /** A row of `models`, or what is known of an asset to come. */
@@ -36,6 +38,8 @@ interface ImportCandidate {
   fingerprint?: string | null;
   name?: string | null;
   sourceHash?: string | null;
+  /** Of the records with the candidate's fingerprint, those that seem to hold its other files, too; all when absent. */
+  likelyCopies?: readonly CatalogRecord[];
   /** The record whose complete bytes the caller has proven equal to the candidate's. */
   verifiedContentMatch?: Pick<CatalogRecord, "id"> | null;
 }
@@ -46,14 +50,14 @@ type ImportDecision =
       reason: "content_match";
       existing: ImportConflict;
       conflicts: ImportConflict[];
-      fingerprintMatches: CatalogRecord[];
+      fingerprintMatches: readonly CatalogRecord[];
     }
   | {
       kind: "review";
       reason: "primary_fingerprint_conflict" | "same_name_different_content" | "same_source_changed";
       existing?: undefined;
       conflicts: ImportConflict[];
-      fingerprintMatches?: CatalogRecord[];
+      fingerprintMatches?: readonly CatalogRecord[];
     }
   | { kind: "create"; reason: null; existing?: undefined; conflicts: []; fingerprintMatches?: undefined };
 
@@ -64,11 +68,21 @@ export function createLocalImportCatalog(rows: Iterable<CatalogRow> = []): Impor
 }
 
 export function addLocalImportCatalogRecord(catalog: ImportCatalog, row: CatalogRow): CatalogRecord | undefined {
+  const record = addNeighbourRecord(catalog, row);
+  if (!record) return undefined;
+  addToIndex(catalog.byName, canonicalAssetName(record.name), record);
+  addToIndex(catalog.bySourceHash, record.sourceHash, record);
+  return record;
+}
+
+/**
+ * For an asset that comes in together with the candidates. Only its content counts: forty figures of one bundle each have
+ * a "base.stl", and "files (1).zip" beside "files.zip" is another download.
+ */
+export function addNeighbourRecord(catalog: ImportCatalog, row: CatalogRow): CatalogRecord | undefined {
   if (!row.id) return undefined;
   const record = toRecord(row.id, row);
   addToIndex(catalog.byFingerprint, record.fileHash, record);
-  addToIndex(catalog.byName, canonicalAssetName(record.name), record);
-  addToIndex(catalog.bySourceHash, record.sourceHash, record);
   return record;
 }
 
@@ -92,7 +106,7 @@ export function canonicalAssetName(text: string | null | undefined): string {
 
 /** Only proven content is reused; whatever else looks like an asset of the library is left to the user. */
 export function decideLocalImport({ catalog, ...candidate }: ImportCandidate): ImportDecision {
-  const sameFingerprint = find(catalog?.byFingerprint, candidate.fingerprint);
+  const sameFingerprint = candidate.likelyCopies ?? find(catalog?.byFingerprint, candidate.fingerprint);
   const proven = sameFingerprint.find(({ id }) => id === candidate.verifiedContentMatch?.id);
   if (proven) {
     const existing = toConflict(proven, "content");
@@ -127,6 +141,7 @@ function toRecord(id: string, row: CatalogRow): CatalogRecord {
     previewSourcePath: row.previewSourcePath || null,
     previewFileCount: row.previewFileCount ?? null,
     previewIsZip: row.previewIsZip === true,
+    previewFilePaths: row.previewFilePaths ?? [],
   };
 }
 

@@ -2,6 +2,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import {
   addLocalImportCatalogRecord,
+  addNeighbourRecord,
   type CatalogRow,
   createLocalImportCatalog,
   type ImportCatalog,
@@ -9,8 +10,12 @@ import {
 
 const ROWS_PER_TURN = 1000;
 
-/** What the library holds, for telling what an import would double. Others get their turn while a large one is read. */
-export async function readLibraryCatalog(db: Database): Promise<ImportCatalog> {
+/**
+ * What the library holds, for telling what an import would double. Assets that the given runs have made belong to the same
+ * import. Others get their turn while a large library is read.
+ */
+export async function readLibraryCatalog(db: Database, sameImport: readonly string[] = []): Promise<ImportCatalog> {
+  const neighbours = new Set(sameImport.length > 0 ? listImportedAssets(db, sameImport) : []);
   const nextRows = db.prepare<[number, number], CatalogRow & { rowid: number }>(`
     SELECT rowid, id, name, fileHash, sourceHash, files, folder, storageMode FROM models
     WHERE rowid > ? AND deleted = 0
@@ -20,9 +25,27 @@ export async function readLibraryCatalog(db: Database): Promise<ImportCatalog> {
   const catalog = createLocalImportCatalog();
   for (let lastRow = 0; ; ) {
     const rows = nextRows.all(lastRow, ROWS_PER_TURN);
-    for (const row of rows) addLocalImportCatalogRecord(catalog, row);
+    for (const row of rows) {
+      const addRecord = neighbours.has(row.id!) ? addNeighbourRecord : addLocalImportCatalogRecord;
+      addRecord(catalog, row);
+    }
     if (rows.length < ROWS_PER_TURN) return catalog;
     lastRow = rows.at(-1)!.rowid;
     await nextTurn();
   }
+}
+
+/** Those of the runs, and of the runs that these have retried. */
+function listImportedAssets(db: Database, runIds: readonly string[]): string[] {
+  return db
+    .prepare<[string], string>(`
+      WITH RECURSIVE runs (id) AS (
+        SELECT value FROM json_each(?)
+        UNION
+        SELECT retry_of_run_id FROM import_runs JOIN runs USING (id) WHERE retry_of_run_id IS NOT NULL
+      )
+      SELECT asset_id FROM import_items JOIN runs ON run_id = runs.id WHERE status = 'imported' AND asset_id IS NOT NULL
+    `)
+    .pluck()
+    .all(JSON.stringify(runIds));
 }

@@ -47,7 +47,7 @@ export async function previewEagleImport(
   const { entries, libraryPath } = await openEagleLibrary(request.libraryPath);
   const target = chooseEagleTarget(db, trimmed(request.collectionId), libraryDisplayName(libraryPath));
   const plan = planImport(entries, target, actor);
-  const forecast = createEagleForecaster(db);
+  const forecast = createEagleForecaster(db, entries);
   const observations: ImportObservation[] = [];
   for (const [index, entry] of entries.entries()) {
     const { key: itemId, displayName } = plan.items[index]!;
@@ -124,7 +124,7 @@ async function importItems(
 ): Promise<EagleItemResult[]> {
   const { db, importRunStore } = services;
   const context = { library: services, actor: importActorOf(actor), target, copyFile: createFileCopier() };
-  const decide = createEagleDecider(db);
+  const decide = createEagleDecider(db, entries);
   const results: EagleItemResult[] = [];
   await withRareCheckpoints(db, async () => {
     for (const [index, entry] of entries.entries()) {

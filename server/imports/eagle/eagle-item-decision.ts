@@ -1,5 +1,6 @@
 import { access, constants } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
+import { groupBy } from "../../assets/group-by.ts";
 import { digestFile } from "../../files/file-digest.ts";
 import { type FileState, readFileState } from "../../files/file-state.ts";
 import { type EagleOutcome, eagleSourceHash, nameOfItem } from "./eagle-import-adapter.ts";
@@ -26,23 +27,45 @@ interface KnownAsset {
   fileHash: string | null;
 }
 
-/** Decides what an import does with an item, by the assets that are in the library at that moment. */
-export function createEagleDecider(db: Database): DecideEagleItem {
-  return createDecider(db, ({ mediaPath }) => digestFile(mediaPath));
+/** What an item may be compared with, the newest first. */
+interface KnownAssets {
+  ofSource(sourceHash: string): KnownAsset[];
+  ofContent(fileHash: string): string | undefined;
 }
 
-/** Decides the same, but reads only files that can be known: no other asset's file may have the same size. */
-export function createEagleForecaster(db: Database): DecideEagleItem {
+/** Decides what an import does with an item of the library, by the assets that are in ours at that moment. */
+export function createEagleDecider(db: Database, entries: readonly EagleEntry[]): DecideEagleItem {
+  return createDecider(db, entries, findStoredAssets(db), ({ mediaPath }) => digestFile(mediaPath));
+}
+
+/**
+ * Decides the same for one item after the other, as if those before had come in. It reads only files that can be known:
+ * no other file, of an asset or of an item, may have the same size.
+ */
+export function createEagleForecaster(db: Database, entries: readonly EagleEntry[]): DecideEagleItem {
   const knownSizes = new Set(db.prepare("SELECT DISTINCT size FROM model_files").pluck().all());
-  return createDecider(db, async ({ mediaPath, size }) => {
-    if (knownSizes.has(size)) return digestFile(mediaPath);
+  const itemsOfSize = groupBy(entries.filter(isUsable), ({ size }) => size);
+  const stored = findStoredAssets(db);
+  const planned: (KnownAsset & { sourceHash: string })[] = [];
+  const known: KnownAssets = {
+    ofSource: (hash) => [...planned.filter(({ sourceHash }) => sourceHash === hash), ...stored.ofSource(hash)],
+    ofContent: (hash) => stored.ofContent(hash) ?? planned.find(({ fileHash }) => fileHash === hash)?.id,
+  };
+  const decide = createDecider(db, entries, known, async ({ mediaPath, size }) => {
+    if (knownSizes.has(size) || itemsOfSize.get(size)!.length > 1) return digestFile(mediaPath);
     await access(mediaPath, constants.R_OK);
     return null;
   });
+  return async function forecast(entry, displayName) {
+    const decided = await decide(entry, displayName);
+    if (decided.status !== "create") return decided;
+    const id = `preview-${planned.length + 1}`;
+    planned.unshift({ id, fileHash: decided.fileHash, sourceHash: eagleSourceHash(entry) });
+    return decided;
+  };
 }
 
-/** `readHash` answers null for a file that no asset can hold. */
-function createDecider(db: Database, readHash: (media: EagleMedia) => Promise<string | null>): DecideEagleItem {
+function findStoredAssets(db: Database): KnownAssets {
   // The "+" keeps SQLite from taking the index of a column that has the same value in most rows.
   const findBySource = db.prepare<[string], KnownAsset>(`
     SELECT id, fileHash FROM models
@@ -51,14 +74,25 @@ function createDecider(db: Database, readHash: (media: EagleMedia) => Promise<st
     LIMIT 2
   `);
   const findByContent = db
-    .prepare<[string | null], string>("SELECT id FROM models WHERE fileHash = ? AND +source = 'eagle' AND +deleted = 0")
+    .prepare<[string], string>("SELECT id FROM models WHERE fileHash = ? AND +source = 'eagle' AND +deleted = 0")
     .pluck();
-  const findByName = db
-    .prepare<[string], string>("SELECT id FROM models WHERE name = ? COLLATE NOCASE AND +deleted = 0")
-    .pluck();
+  return { ofSource: (hash) => findBySource.all(hash), ofContent: (hash) => findByContent.get(hash) };
+}
+
+/** `readHash` answers null for a file that no asset can hold. */
+function createDecider(
+  db: Database,
+  entries: readonly EagleEntry[],
+  known: KnownAssets,
+  readHash: (media: EagleMedia) => Promise<string | null>,
+): DecideEagleItem {
+  const findByName = db.prepare<[string], { id: string; sourceHash: string | null }>(
+    "SELECT id, sourceHash FROM models WHERE name = ? COLLATE NOCASE AND +deleted = 0",
+  );
+  const ownSources = new Set<string | null>(entries.map(eagleSourceHash));
 
   return async function decide(entry, displayName) {
-    if (entry.errorCode) return { status: "failed", code: entry.errorCode };
+    if (!isUsable(entry)) return { status: "failed", code: entry.errorCode };
     const state = readFileState(entry.mediaPath);
     let fileHash: string | null;
     try {
@@ -66,16 +100,26 @@ function createDecider(db: Database, readHash: (media: EagleMedia) => Promise<st
     } catch {
       return { status: "failed", code: "EAGLE_COPY_FAILED" };
     }
-    const ofSameSource = findBySource.all(eagleSourceHash(entry));
+    const ofSameSource = known.ofSource(eagleSourceHash(entry));
     const unchanged = ofSameSource.find((asset) => fileHash !== null && asset.fileHash === fileHash);
     if (unchanged) return { status: "reused", existingId: unchanged.id };
     const [changed] = ofSameSource;
     if (changed) return { status: "review", existingId: changed.id, reason: "same_source_changed" };
-    const sameContent = findByContent.get(fileHash);
+    const sameContent = fileHash === null ? undefined : known.ofContent(fileHash);
     if (sameContent) return { status: "reused", existingId: sameContent };
-    // "Eagle item 7" is made up, and the seventh item of another library may well be called so, too.
-    const sameName = nameOfItem(entry.metadata) === null ? undefined : findByName.get(displayName);
+    const sameName = findNamesake(entry, displayName);
     if (sameName) return { status: "review", existingId: sameName, reason: "same_name_different_content" };
     return { status: "create", entry, fileHash, state };
   };
+
+  /** Pictures that were saved from one page bear its title: other items of the same library are no namesakes. */
+  function findNamesake({ metadata }: EagleEntry, displayName: string): string | undefined {
+    // "Eagle item 7" is made up, and the seventh item of another library may well be called so, too.
+    if (nameOfItem(metadata) === null) return undefined;
+    return findByName.all(displayName).find(({ sourceHash }) => !ownSources.has(sourceHash))?.id;
+  }
+}
+
+function isUsable(entry: EagleEntry): entry is UsableEntry {
+  return entry.errorCode === null;
 }

@@ -1,6 +1,8 @@
+import { join } from "node:path";
 import { expect, test } from "vitest";
-import { openTestLibrary } from "../../../testing/library.ts";
-import { ROOT_PROJECT_GROUP } from "./folder-inventory.ts";
+import { createLibraryFolder, putFile } from "../../../testing/folders.ts";
+import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
+import { createLocalImportCatalog } from "../import-dedup-policy.ts";
 import { detectGroupingAmbiguity } from "./grouping-ambiguity.ts";
 import { applyIncrementalFilter } from "./incremental-filter.ts";
 
@@ -16,34 +18,33 @@ test("models beside the projects, and folders that look like parts of one, make 
   expect(detectGroupingAmbiguity(new Map([[null, ["/in/readme.pdf"]]]))).toBeNull();
 });
 
-const folders: [folder: string, project: string, isKnown: boolean][] = [
-  ["D:\\prints\\Dragon", "Dragon", true],
-  ["/prints/Dragon/files", "Dragon", true],
-  ["local_1a2b3c4d_Dragon", "Dragon", true],
-  ["local_1a2b3c4d_Dragon_Egg", "Dragon", false],
-  ["local_1a2b3c4d_Big_Dragon", "Big Dragon", false],
-  ["/prints/Artemis", "Art", false],
-  ["/prints/dragon", "Dragon", false],
+const assets = [
+  { what: "the name and the files", name: "Bone Giant", files: ["Guide", "body"], isKnown: true },
+  { what: "the name that it had beside another", name: "Bone Giant 12345", files: ["Guide", "body"], isKnown: true },
+  { what: "the name, the files and a note", name: "bone-giant", files: ["Guide", "body", "a note"], isKnown: true },
+  { what: "the name and the first file", name: "Bone Giant", files: ["Guide", "legs"], isKnown: false },
+  { what: "the name alone", name: "Bone Giant", files: ["Howto", "body"], isKnown: false },
+  { what: "the files alone", name: "Old Giant", files: ["Guide", "body"], isKnown: false },
 ];
-for (const [folder, project, isKnown] of folders) {
-  test(`an asset in ${folder} ${isKnown ? "stands" : "doesn't stand"} for the project ${project}`, () => {
-    const db = openTestLibrary();
-    db.prepare("INSERT INTO models (id, name, folder) VALUES ('old', 'Old', ?)").run(folder);
-    const groups = new Map([
-      [null, ["/in/Dragon.stl"]],
-      [project, ["/in/x/a.stl"]],
+for (const { what, name, files, isKnown } of assets) {
+  test(`an asset with ${what} of a project ${isKnown ? "stands" : "doesn't stand"} for it`, async () => {
+    const { dirs, dataDir } = createLibraryFolder();
+    const entries = files.map((content, index) => {
+      const localName = `${index}.txt`;
+      putFile(join(dirs.downloads, "old", localName), content);
+      return { name: localName, localName, size: content.length, downloaded: true };
+    });
+    const fileHash = fingerprintLocalBuffer(files[0]);
+    const catalog = createLocalImportCatalog([
+      { id: "old", name, fileHash, folder: "old", files: JSON.stringify(entries) },
     ]);
-    const known = [{ projectName: project, filePaths: ["/in/x/a.stl"], existingId: "old", existingName: "Old" }];
-    expect(applyIncrementalFilter(db, groups, "/in")).toEqual(isKnown ? known : []);
-    expect([...groups.keys()]).toEqual(isKnown ? [null] : [null, project]);
+    const project = ["Guide", "body"].map((content) => putFile(join(dataDir, "in", `${content}.txt`), content));
+    const groups = new Map([
+      [null, [project[0]!]],
+      ["Bone_Giant - 12345", project],
+    ]);
+    const known = await applyIncrementalFilter({ dirs, catalog }, groups, "/in");
+    expect(known).toMatchObject(isKnown ? [{ filePaths: project, existingId: "old", existingName: name }] : []);
+    expect(groups.size).toBe(isKnown ? 1 : 2);
   });
 }
-
-test("a folder taken as one project is known by its own name, unless its asset is in the trash", () => {
-  const db = openTestLibrary();
-  db.exec("INSERT INTO models (id, name, folder, deleted) VALUES ('old', 'Old', '/in/Castle', 1)");
-  const groups = new Map([[ROOT_PROJECT_GROUP, ["/in/Castle/a.stl"]]]);
-  expect(applyIncrementalFilter(db, groups, "/in/Castle")).toEqual([]);
-  db.exec("UPDATE models SET deleted = 0");
-  expect(applyIncrementalFilter(db, groups, "/in/Castle")).toMatchObject([{ projectName: "Castle" }]);
-});

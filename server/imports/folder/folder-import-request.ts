@@ -18,6 +18,12 @@ export interface FolderImportRequest {
   groupingStrategy: GroupingStrategy;
   /** The user's answers by decision key, unchecked. */
   duplicateDecisions: unknown;
+  /** Whether nobody is there to be asked. Then all comes in but what an asset is proven to hold. */
+  isUnattended: boolean;
+  /** The runs that are one import with this: those of folders chosen together, and one that this retries. */
+  sameImport: readonly string[];
+  /** The same for all folders that are looked at together. */
+  selectionId: string | null;
 }
 
 const missingFolder = () => new Failure(400, "目录不存在");
@@ -37,5 +43,10 @@ export function readFolderImportRequest(db: Database, body: UnknownRecord): Fold
     collection,
     groupingStrategy: strategy === "single_project" || strategy === "file_per_asset" ? strategy : "auto",
     duplicateDecisions,
+    isUnattended: body.unattended === true,
+    sameImport: [body.compositeRunId, body.retryOfRunId, body.sameImportRunIds]
+      .flat()
+      .filter((runId) => typeof runId === "string"),
+    selectionId: typeof body.selectionId === "string" ? body.selectionId : null,
   };
 }

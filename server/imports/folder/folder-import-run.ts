@@ -79,7 +79,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 
   async function importUnits(): Promise<void> {
-    const catalog = await readLibraryCatalog(db);
+    const catalog = await readLibraryCatalog(db, request.sameImport);
     const library = { ...services, schedulePreview: (cover: PreviewRequest) => waitingCovers.push(cover) };
     const collectionId = collection.id;
     const inspectInTurn = oneAtATime();

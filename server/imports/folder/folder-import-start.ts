@@ -4,6 +4,7 @@ import type { Request } from "express";
 import { Failure } from "../../../common/failure.ts";
 import { IMPORT_PLAN_CONTRACT } from "../../../common/import-contracts.ts";
 import { BATCH_TASK_CONTRACT } from "../../tasks/batch-task.ts";
+import { readLibraryCatalog } from "../library-catalog.ts";
 import {
   beginImportRun,
   type CompositeImportContext,
@@ -53,7 +54,8 @@ export async function startFolderImport(
   caller: Pick<Request, "body" | "importRetry">,
 ): Promise<FolderImportAnswer> {
   const composite = resolveCompositeImportContext(services.importRunStore, caller.body);
-  const request = readFolderImportRequest(services.db, caller.body);
+  const retryOfRunId = retryParentOf(caller);
+  const request = readFolderImportRequest(services.db, { ...caller.body, retryOfRunId });
   const { claim, running } = await services.folderImportJobs.claim(request.folderPath);
   // A mixed run can't wait for the job of somebody else: it would never hear what became of its own units.
   if (running && composite) throw folderIsBusy();
@@ -66,8 +68,9 @@ export async function startFolderImport(
       claim.release();
       return { ambiguityWarning: true, folderPath: request.folderPath, ...ambiguity };
     }
-    const survey = surveyFolder(services.db, request, inventory);
-    return begin(services, { request, survey, composite, claim, retryOfRunId: retryParentOf(caller) });
+    const readCatalog = () => readLibraryCatalog(services.db, request.sameImport);
+    const survey = await surveyFolder(services.DIRS, request, inventory, readCatalog);
+    return begin(services, { request, survey, composite, claim, retryOfRunId });
   } catch (error) {
     claim.release();
     throw error;

@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { type FolderScanOptions, type GroupingStrategy, scanFolderInventory } from "./folder-inventory.ts";
-import { countImportUnits, describeImportUnit, isRecognizedExt, iterateImportUnits } from "./folder-units.ts";
+import { countImportUnits, describeImportUnits, isRecognizedExt, iterateImportUnits } from "./folder-units.ts";
 
 const RULES = { isRecognized: isRecognizedExt, isIgnored: isIgnorableImportPath };
 
@@ -146,6 +146,6 @@ test("others have their turn all the time while 20,000 entries are walked and so
 
 test("only a single ZIP counts as an archive", () => {
   const kindOf = (...filePaths: string[]) =>
-    describeImportUnit({ projectName: null, filePaths, sourceRoot: "/" }, "key").sourceKind;
+    describeImportUnits([{ projectName: null, filePaths, sourceRoot: "/" }])[0]!.sourceKind;
   expect([kindOf("/a.ZIP"), kindOf("/a.zip", "/b.stl"), kindOf("/a.stl")]).toEqual(["archive", "local", "local"]);
 });

@@ -1,4 +1,3 @@
-import { stat } from "node:fs/promises";
 import { basename } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
@@ -6,13 +5,15 @@ import type { ImportPlan } from "../../../common/import-contracts.ts";
 import { questionsFirst } from "../../../common/import-questions.ts";
 import { measureFreeSpace } from "../../files/free-space.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
-import type { ImportCatalog } from "../import-dedup-policy.ts";
+import { addNeighbourRecord, type ImportCatalog } from "../import-dedup-policy.ts";
 import { createImportPreflight, type ImportPreflight } from "../import-preflight.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
+import { measureSizes } from "./file-sizes.ts";
 import { findRootCollection, folderCollectionName } from "./folder-collection.ts";
 import { createFolderImportPlan, folderImportItemKey, GROUPING_OF_STRATEGY } from "./folder-import-adapter.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import { extensionOf, type FolderGroups, type GroupingStrategy } from "./folder-inventory.ts";
+import { type FolderSelection, openFolderSelection } from "./folder-selection.ts";
 import { type IgnoredUnit, scanImportFolder, surveyFolder } from "./folder-survey.ts";
 import { countImportUnits, type FolderUnit } from "./folder-units.ts";
 import { addPlannedAsset } from "./planned-assets.ts";
@@ -68,7 +69,6 @@ interface Services {
 
 const MAX_LISTED = 200;
 const UNITS_PER_TURN = 20;
-const FILES_AT_ONCE = 50;
 
 /** Tells what importing a folder would do, and changes nothing. */
 export async function previewFolderImport(
@@ -77,9 +77,11 @@ export async function previewFolderImport(
   actor: { type: string; id: string } | undefined,
 ): Promise<FolderScanPreview> {
   const { db, DIRS } = services;
-  const catalog = await readLibraryCatalog(db);
+  const catalog = await readLibraryCatalog(db, request.sameImport);
+  const selection = openFolderSelection(request.selectionId);
+  for (const asset of selection.planned) addNeighbourRecord(catalog, asset);
   const inventory = await scanImportFolder(request);
-  const survey = surveyFolder(db, request, inventory);
+  const survey = await surveyFolder(DIRS, request, inventory, async () => catalog);
   const ignored = survey.ignored.map(toIgnoredEntry);
   if (survey.units.length + ignored.length === 0) ignored.push(emptyFolderEntry(request.folderPath));
   // The plan refuses too many units. It comes first, since looking at each of them may take minutes.
@@ -87,7 +89,7 @@ export async function previewFolderImport(
 
   const entries: PreviewEntry[] = [];
   for (const unit of survey.units) {
-    entries.push(await previewUnit(services, catalog, request, unit, entries.length + 1));
+    entries.push(await previewUnit(services, { catalog, selection }, request, unit));
     if (entries.length % UNITS_PER_TURN === 0) await nextTurn();
   }
   const observations = [...entries, ...ignored].map(({ size, fileCount, decision, reason, existingId }, index) => ({
@@ -119,23 +121,26 @@ export async function previewFolderImport(
 
 async function previewUnit(
   { DIRS }: Services,
-  catalog: ImportCatalog,
+  { catalog, selection }: { catalog: ImportCatalog; selection: FolderSelection },
   request: FolderImportRequest,
   unit: FolderUnit,
-  position: number,
 ): Promise<PreviewEntry> {
   const packageAnalysis = await analyzeProjectPackage(unit);
   const fingerprint = await fingerprintLocalFile(unit.filePaths[0]!);
   const decided = await decideFolderUnit({ dirs: DIRS, catalog }, request, unit, fingerprint);
   // The import will create this asset and compare the next units with it, whatever its package looks like.
-  if (decided.decision === "create") addPlannedAsset(catalog, `preview-${position}`, unit, decided);
+  const position = ++selection.units;
+  if (decided.decision === "create") {
+    selection.planned.push(addPlannedAsset(catalog, `preview-${position}`, unit, decided));
+  }
   const { decision, reason, originalDecision, originalReason } = reviewPackage(decided, packageAnalysis);
   const path = unit.filePaths[0]!;
+  const sizes = await measureSizes(unit.filePaths);
   return {
     name: unit.name,
     path,
     ext: extensionOf(path),
-    size: await measureFiles(unit.filePaths),
+    size: sizes.reduce((sum, size) => sum + size, 0),
     fileCount: unit.fileCount,
     isDuplicate: decision === "reused",
     decision,
@@ -220,22 +225,4 @@ function findTarget(db: Database, { collection, folderPath }: FolderImportReques
   const name = folderCollectionName(folderPath);
   const target = collection ?? findRootCollection(db, name);
   return { id: target?.id ?? null, name: target?.name ?? name, willCreate: !target };
-}
-
-/** What can't be measured adds nothing. */
-async function measureFiles(paths: readonly string[]): Promise<number> {
-  let bytes = 0;
-  for (let start = 0; start < paths.length; start += FILES_AT_ONCE) {
-    const sizes = await Promise.all(paths.slice(start, start + FILES_AT_ONCE).map(sizeOf));
-    bytes += sizes.reduce((sum, size) => sum + size, 0);
-  }
-  return bytes;
-}
-
-async function sizeOf(path: string): Promise<number> {
-  try {
-    return (await stat(path)).size;
-  } catch {
-    return 0;
-  }
 }

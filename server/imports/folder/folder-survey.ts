@@ -1,11 +1,10 @@
 import { basename, join } from "node:path";
-import type { Database } from "better-sqlite3";
 import { Failure } from "../../../common/failure.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
-import { folderImportItemKey } from "./folder-import-adapter.ts";
+import type { ImportCatalog } from "../import-dedup-policy.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import { extensionOf, type FolderInventory, type FolderScanWarning, scanFolderInventory } from "./folder-inventory.ts";
-import { describeImportUnit, type FolderUnit, isRecognizedExt, iterateImportUnits } from "./folder-units.ts";
+import { describeImportUnits, type FolderUnit, isRecognizedExt, iterateImportUnits } from "./folder-units.ts";
 import { applyIncrementalFilter, type IncrementallyIgnoredUnit } from "./incremental-filter.ts";
 import { parseFilenameMetadata } from "./unit-name.ts";
 
@@ -48,15 +47,18 @@ export async function scanImportFolder({
 }
 
 /** Forms the units of a folder. In an incremental import, this takes the projects out of the inventory that are known. */
-export function surveyFolder(
-  db: Database,
+export async function surveyFolder(
+  dirs: { downloads: string },
   { folderPath, isIncremental }: Pick<FolderImportRequest, "folderPath" | "isIncremental">,
   inventory: FolderInventory,
-): FolderSurvey {
-  const known = isIncremental ? applyIncrementalFilter(db, inventory.groups, folderPath) : [];
-  const units = [...iterateImportUnits(inventory.groups, folderPath)];
+  readCatalog: () => Promise<ImportCatalog>,
+): Promise<FolderSurvey> {
+  const { groups } = inventory;
+  const known = isIncremental
+    ? await applyIncrementalFilter({ dirs, catalog: await readCatalog() }, groups, folderPath)
+    : [];
   return {
-    units: units.map((unit, index) => describeImportUnit(unit, folderImportItemKey("unit", index))),
+    units: describeImportUnits([...iterateImportUnits(groups, folderPath)]),
     ignored: [
       ...known.map(toKnownProject),
       ...inventory.unrecognizedFiles.map(({ relativePath, fullPath, ext, size }) => ({

@@ -2,8 +2,9 @@ import { basename, join, parse } from "node:path";
 import { EXT_MAP } from "../../../common/asset-types.ts";
 import type { ImportItemSourceKind } from "../../../common/import-contracts.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
+import { folderImportItemKey } from "./folder-import-adapter.ts";
 import { extensionOf, type FolderGroups, ROOT_PROJECT_GROUP } from "./folder-inventory.ts";
-import { parseFilenameMetadata, type UnitName } from "./unit-name.ts";
+import { nameUnits, type UnitName } from "./unit-name.ts";
 
 /** Files that become one asset together. */
 interface ImportUnit {
@@ -53,16 +54,15 @@ export function projectNameOf(groupKey: string, folderPath: string): string {
   return groupKey === ROOT_PROJECT_GROUP ? basename(folderPath) || "Imported project" : groupKey;
 }
 
-export function describeImportUnit(unit: ImportUnit, itemId: string): FolderUnit {
-  const { projectName, filePaths } = unit;
-  const { cleanName, platformId } = parseFilenameMetadata(projectName ?? parse(filePaths[0]!).name);
-  const isSingleZip = filePaths.length === 1 && extensionOf(filePaths[0]!) === "zip";
-  return {
-    ...unit,
-    itemId,
-    name: cleanName,
-    platformId,
-    fileCount: filePaths.length,
-    sourceKind: isSingleZip ? "archive" : "local",
-  };
+/** The units of one import, in the order of its plan. */
+export function describeImportUnits(units: readonly ImportUnit[]): FolderUnit[] {
+  const names = nameUnits(units.map(({ projectName, filePaths }) => projectName ?? parse(filePaths[0]!).name));
+  return units.map((unit, index) => {
+    const { filePaths } = unit;
+    const { cleanName: name, platformId } = names[index]!;
+    const isSingleZip = filePaths.length === 1 && extensionOf(filePaths[0]!) === "zip";
+    const sourceKind = isSingleZip ? "archive" : "local";
+    const itemId = folderImportItemKey("unit", index);
+    return { ...unit, itemId, name, platformId, fileCount: filePaths.length, sourceKind };
+  });
 }

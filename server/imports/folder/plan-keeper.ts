@@ -1,5 +1,5 @@
 import {
-  addLocalImportCatalogRecord,
+  addNeighbourRecord,
   canonicalAssetName,
   type ImportCatalog,
   removeLocalImportCatalogRecord,
@@ -9,9 +9,9 @@ import type { FolderUnit } from "./folder-units.ts";
 import type { FolderUnitDecision } from "./unit-decision.ts";
 
 /**
- * Answers a function that hears what became of each unit, in their order. It answers false when nothing is true any more
- * that kept the unit out: its file was changed, or the asset that it was compared with never came, became another, or has
- * gone to the trash since.
+ * Answers a function that hears what became of each unit, in their order. It answers false when what kept the unit out
+ * isn't true any more: its file was changed, or the asset that it looks like never came, became another, or has gone to
+ * the trash since.
  */
 export function createPlanKeeper(
   catalog: ImportCatalog,
@@ -23,16 +23,17 @@ export function createPlanKeeper(
   const foundChanged = new Set<FolderUnit>();
   return function keepUp({ unit, decided, planned, plannedTwins, asset, hasChanged }) {
     if (!planned) {
-      const gone = decided.conflicts.map(({ id }) => id).filter((id) => !isLive(id));
-      for (const id of gone) forget(id, unit, decided);
-      if (gone.length > 0) return false;
+      if (decided.existing && !isLive(decided.existing.id)) {
+        for (const { id } of decided.conflicts) if (!isLive(id)) forget(id, unit, decided);
+        return false;
+      }
       const isOutdated = hasChanged && !foundChanged.has(unit);
       if (isOutdated) foundChanged.add(unit);
       return !isOutdated && !plannedTwins.some((id) => unlike.has(id));
     }
     if (!asset || hasChanged) unlike.add(planned.id);
     removeLocalImportCatalogRecord(catalog, planned);
-    if (asset) addLocalImportCatalogRecord(catalog, asset.stored);
+    if (asset) addNeighbourRecord(catalog, asset.stored);
     return true;
   };
 

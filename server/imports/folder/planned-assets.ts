@@ -1,4 +1,4 @@
-import { addLocalImportCatalogRecord, type CatalogRecord, type ImportCatalog } from "../import-dedup-policy.ts";
+import { addNeighbourRecord, type CatalogRecord, type ImportCatalog } from "../import-dedup-policy.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import type { FolderUnitDecision } from "./unit-decision.ts";
 
@@ -9,7 +9,7 @@ export function addPlannedAsset(
   { name, filePaths, fileCount, sourceKind }: FolderUnit,
   { fingerprint, sourceHash }: FolderUnitDecision,
 ): CatalogRecord {
-  return addLocalImportCatalogRecord(catalog, {
+  return addNeighbourRecord(catalog, {
     id,
     name,
     fileHash: fingerprint,
@@ -17,5 +17,6 @@ export function addPlannedAsset(
     previewSourcePath: filePaths[0],
     previewFileCount: fileCount,
     previewIsZip: sourceKind === "archive",
+    previewFilePaths: filePaths,
   })!;
 }

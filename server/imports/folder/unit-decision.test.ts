@@ -3,9 +3,9 @@ import { expect, test } from "vitest";
 import { createLibraryFolder, putFile } from "../../../testing/folders.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { type CatalogRow, createLocalImportCatalog } from "../import-dedup-policy.ts";
-import { describeImportUnit } from "./folder-units.ts";
+import { describeImportUnits } from "./folder-units.ts";
 import { decideFolderUnit, folderDuplicateDecisionKey } from "./unit-decision.ts";
-import { parseFilenameMetadata } from "./unit-name.ts";
+import { nameUnits, parseFilenameMetadata } from "./unit-name.ts";
 
 const names: [raw: string, cleanName: string, platformId: string | null][] = [
   ["Benchy_1234567", "Benchy", "1234567"],
@@ -14,6 +14,8 @@ const names: [raw: string, cleanName: string, platformId: string | null][] = [
   ["Castle 123456789", "Castle 123456789", null],
   ["Castle1234567", "Castle1234567", null],
   ["1234567", "1234567", null],
+  ["Owl Statue - 1234567", "Owl Statue", "1234567"],
+  ["- 1234567", "- 1234567", null],
   ["(2)", "(2)", null],
 ];
 for (const [raw, cleanName, platformId] of names) {
@@ -21,6 +23,12 @@ for (const [raw, cleanName, platformId] of names) {
     expect(parseFilenameMetadata(raw)).toEqual({ cleanName, platformId });
   });
 }
+
+test("things of one import that differ in their number alone keep it", () => {
+  const raw = ["Order 10452", "order_10453", "Order 10453 (1)", "Owl - 1234567", "Owl - 1234567 (1)"];
+  const names = nameUnits(raw).map(({ cleanName }) => cleanName);
+  expect(names).toEqual(["Order 10452", "order 10453", "Order 10453", "Owl", "Owl"]);
+});
 
 test("a unit's decision key tells its name and its files, in any order and letter case", () => {
   const key = folderDuplicateDecisionKey("/in", "Dragon", ["/in/Dragon/a.stl", "/in/Dragon/b.stl"]);
@@ -33,44 +41,84 @@ test("a unit's decision key tells its name and its files, in any order and lette
 /** An asset with the content of a file that is to be imported, and what is decided about that file. */
 async function decideAgainst(
   asset: (folders: { downloads: string; source: string }) => Partial<Record<keyof CatalogRow, unknown>>,
-  { name = "new.stl", others = [] as string[], choice = "", choiceByItem = "" } = {},
+  { name = "new.stl", others = {}, choice = "", choiceByItem = "", isUnattended = false } = {},
 ) {
   const { dirs, dataDir } = createLibraryFolder();
   const folderPath = join(dataDir, "in");
   const source = putFile(join(folderPath, name), "the same bytes");
-  const filePaths = [source, ...others.map((other) => putFile(join(folderPath, other)))];
+  const more = Object.entries<string>(others).map(([other, content]) => putFile(join(folderPath, other), content));
+  const filePaths = [source, ...more];
   const { files = [], ...row } = asset({ downloads: dirs.downloads, source });
   const record = { id: "old", name: "Old", fileHash: hashFileSHA256(source), ...row, files: JSON.stringify(files) };
-  const unit = describeImportUnit({ projectName: null, filePaths, sourceRoot: folderPath }, "key");
+  const unit = describeImportUnits([{ projectName: null, filePaths, sourceRoot: folderPath }])[0]!;
   const decisionKey = folderDuplicateDecisionKey(folderPath, null, filePaths);
   const duplicateDecisions = { [decisionKey]: choice, [unit.itemId]: choiceByItem };
   const catalog = createLocalImportCatalog([record as CatalogRow]);
-  return decideFolderUnit({ dirs, catalog }, { folderPath, duplicateDecisions }, unit, String(record.fileHash));
+  return decideFolderUnit(
+    { dirs, catalog },
+    { folderPath, duplicateDecisions, isUnattended },
+    unit,
+    String(record.fileHash),
+  );
 }
 
 const copied = ({ downloads }: { downloads: string }, content = "the same bytes") => {
   putFile(join(downloads, "local_1", "old.stl"), content);
-  return { folder: "local_1", files: [{ name: "old.stl", localName: "old.stl", downloaded: true }] };
+  return { folder: "local_1", files: [{ name: "old.stl", localName: "old.stl", size: 14, downloaded: true }] };
 };
+const copiedWith =
+  (...contents: string[]) =>
+  (folders: { downloads: string }) => {
+    const asset = copied(folders);
+    const more = contents.map((content, index) => {
+      const localName = `more ${index}`;
+      putFile(join(folders.downloads, "local_1", localName), content);
+      return { name: localName, localName, size: content.length, downloaded: true };
+    });
+    return { ...asset, files: [...asset.files, ...more] };
+  };
 const REUSED = { decision: "reused", reason: "content_match", existing: { id: "old" } };
 const REVIEW = { decision: "review", reason: "primary_fingerprint_conflict", existing: { id: "old" } };
 
 test("only an asset whose one file has the same bytes is reused", async () => {
   expect(await decideAgainst(copied)).toMatchObject(REUSED);
   expect(await decideAgainst((folders) => copied(folders, "other bytes"))).toMatchObject(REVIEW);
-  expect(await decideAgainst(copied, { others: ["b.stl"] })).toMatchObject(REVIEW);
   expect(await decideAgainst(() => ({ files: [{ name: "old.stl", localName: "gone.stl" }] }))).toMatchObject(REVIEW);
-  const twoFiles = await decideAgainst((folders) => {
-    const asset = copied(folders);
-    return { ...asset, files: [...asset.files, { name: "b.stl", localName: "b.stl" }] };
-  });
-  expect(twoFiles).toMatchObject(REVIEW);
+  expect(await decideAgainst(copiedWith("b"))).toMatchObject(REVIEW);
   const inPlace = ({ source }: { source: string }) => ({
     folder: join(source, ".."),
     storageMode: "index",
     files: [{ name: "new.stl", localName: null, downloaded: false }],
   });
   expect(await decideAgainst(inPlace)).toMatchObject(REUSED);
+});
+
+const projects = [
+  { what: "the first file alone", files: [], isLikely: false },
+  { what: "files of the same sizes", files: ["CONTENT", "content", "b"], isLikely: false },
+  { what: "one file less", files: ["the largest one", "content"], isLikely: false },
+  { what: "all files", files: ["content", "the largest one", "content"], isLikely: true },
+  { what: "all files and a note", files: ["a note", "content", "the largest one", "content"], isLikely: true },
+];
+for (const { what, files, isLikely } of projects) {
+  test(`an asset with ${what} of a project ${isLikely ? "looks" : "doesn't look"} like it`, async () => {
+    const others = { "b.stl": "content", "c.stl": "the largest one", "d.stl": "content" };
+    const expected = isLikely ? REVIEW : { decision: "create", reason: null, existing: null };
+    expect(await decideAgainst(copiedWith(...files), { others })).toMatchObject(expected);
+  });
+}
+
+test("when nobody can be asked, only an asset that is proven to hold all files keeps a project out", async () => {
+  const others = { "b.stl": "small", "c.stl": "the largest one" };
+  const isUnattended = true;
+  const changed = copiedWith("the largest one", "SMALL");
+  expect(await decideAgainst(changed, { others })).toMatchObject(REVIEW);
+  expect(await decideAgainst(changed, { others, isUnattended })).toMatchObject({ decision: "create" });
+  const whole = copiedWith("the largest one", "small");
+  expect(await decideAgainst(whole, { others, isUnattended })).toMatchObject(REVIEW);
+  // Versions of a large model may have the same samples.
+  const version = (folders: { downloads: string }) => copied(folders, "the same BYTES");
+  expect(await decideAgainst(version, { isUnattended })).toMatchObject({ decision: "create" });
 });
 
 test("an archive is reused for its own bytes, whether the library has it or its members only", async () => {
@@ -84,6 +132,8 @@ test("an archive is reused for its own bytes, whether the library has it or its 
     return { folder: "local_1", files: [{ ...own, originalArchive: true }, ...members(archive)] };
   };
   expect(await decideAgainst(copiedWithMembers, { name })).toMatchObject(REUSED);
+  const inPlace = ({ source }: { source: string }) => ({ files: members(source) });
+  expect(await decideAgainst(inPlace, { name, isUnattended: true })).toMatchObject(REUSED);
   const withFileOfItsOwn = (folders: { downloads: string }) => {
     const { folder, files } = copiedWithMembers(folders);
     return { folder, files: [...files, { name: "c.stl", localName: "c.stl" }] };
@@ -98,7 +148,7 @@ test("the user's choice holds where there is something to choose about", async (
     originalDecision: "reused",
     userDecision: "keep_both",
   });
-  expect(await decideAgainst(copied, { choice: "reuse_existing", others: ["b.stl"] })).toMatchObject({
+  expect(await decideAgainst(copiedWith("b"), { choice: "reuse_existing", others: { "b.stl": "b" } })).toMatchObject({
     decision: "reused",
     reason: "user_selected_existing",
     originalDecision: "review",

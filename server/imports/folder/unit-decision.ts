@@ -4,7 +4,9 @@ import { isPlainRecord } from "../../../common/exact-record.ts";
 import { ALL_NEW_CONTENT, isNewContent } from "../../../common/import-questions.ts";
 import { sourcePathHash } from "../../files/source-path-hash.ts";
 import { decideLocalImport, type ImportCatalog, type ImportConflict } from "../import-dedup-policy.ts";
+import type { FolderImportRequest } from "./folder-import-request.ts";
 import type { FolderUnit } from "./folder-units.ts";
+import { findLikelyCopies, findProvenCopies } from "./likely-copies.ts";
 import { comparablePath } from "./portable-path.ts";
 import { findVerifiedContentMatch } from "./verified-content-match.ts";
 
@@ -29,6 +31,9 @@ export interface FolderUnitDecision {
   sourceHash: string | null;
 }
 
+type DecisionRequest = Pick<FolderImportRequest, "folderPath"> &
+  Partial<Pick<FolderImportRequest, "duplicateDecisions" | "isUnattended">>;
+
 const REASON_OF_CHOICE = {
   keep_both: { decision: "create", reason: "user_keep_both" },
   reuse_existing: { decision: "reused", reason: "user_selected_existing" },
@@ -40,7 +45,7 @@ const REASON_OF_CHOICE = {
  */
 export async function decideFolderUnit(
   { dirs, catalog }: { dirs: { downloads: string }; catalog: ImportCatalog },
-  { folderPath, duplicateDecisions }: { folderPath: string; duplicateDecisions?: unknown },
+  { folderPath, duplicateDecisions, isUnattended }: DecisionRequest,
   unit: FolderUnit,
   fingerprint: string | null,
 ): Promise<FolderUnitDecision> {
@@ -50,8 +55,12 @@ export async function decideFolderUnit(
   const twins = (fingerprint && catalog.byFingerprint.get(fingerprint)) || [];
   const verifiedContentMatch =
     unit.fileCount === 1 ? await findVerifiedContentMatch(dirs, { filePath, isSingleZip }, twins) : null;
+  const findCopies = isUnattended ? findProvenCopies : findLikelyCopies;
+  const likelyCopies = verifiedContentMatch ? [verifiedContentMatch] : await findCopies(dirs, unit.filePaths, twins);
 
-  const policy = decideLocalImport({ catalog, fingerprint, name: unit.name, sourceHash, verifiedContentMatch });
+  // A changed file has the name of what it was, and so has a new one in a folder that is known: both have to come in.
+  const appearance = isUnattended ? {} : { name: unit.name, sourceHash };
+  const policy = decideLocalImport({ catalog, likelyCopies, verifiedContentMatch, ...appearance });
   const existing = policy.existing ?? policy.conflicts[0] ?? null;
   const decisionKey = folderDuplicateDecisionKey(folderPath, unit.projectName, unit.filePaths);
   // Whoever previews files through the desktop sees the plan's items only, and answers with their keys.

@@ -8,7 +8,7 @@ import type { CatalogRecord } from "../import-dedup-policy.ts";
 import { extensionOf } from "./folder-inventory.ts";
 
 /** `originalArchive` marks the copy of the archive whose members the other entries are. */
-type StoredEntry = FileEntry & { originalArchive?: boolean };
+type StoredEntry = FileEntry & { originalArchive?: boolean; size?: number | null };
 
 /** The first of the records whose stored file has exactly the bytes of a unit's only file. */
 export async function findVerifiedContentMatch(
@@ -60,6 +60,6 @@ function storedPrimaryPath(dirs: { downloads: string }, record: CatalogRecord): 
   return outside.find((path) => path && existsSync(path)) ?? (first ? findFileToRead(dirs, record, first) : null);
 }
 
-function recordFiles({ files }: CatalogRecord): StoredEntry[] {
+export function recordFiles({ files }: CatalogRecord): StoredEntry[] {
   return parseArr(files).filter(isPlainRecord);
 }

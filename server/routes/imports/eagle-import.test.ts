@@ -104,18 +104,20 @@ test("a library that comes again is recognised, also what was saved from one pag
   const url = "https://art.example/cats";
   for (const id of ["A", "B", "C"]) putItem(libraryPath, id, { url });
   putItem(libraryPath, "D", {}, "A"); // the bytes of the first
-  expect(decisionsOf((await ask(PREFLIGHT, { libraryPath })).body)).toEqual(Array(4).fill("create"));
+  expect(decisionsOf((await ask(PREFLIGHT, { libraryPath })).body)).toEqual(["create", "create", "create", "reused"]);
   expect((await ask(IMPORT, { libraryPath })).body).toMatchObject({ imported: 3, reused: 1 });
 
   putItem(libraryPath, "B", { url }, "changed");
-  putItem(libraryPath, "E", { name: "item a" });
-  const expected = ["reused", "review", "reused", "reused", "review"];
+  putItem(libraryPath, "E", { name: "item a" }); // another picture with a title that this library has
+  db.exec("INSERT INTO models (id, name) VALUES ('older', 'Item F')");
+  putItem(libraryPath, "F", {});
+  const expected = ["reused", "review", "reused", "reused", "create", "review"];
   expect(decisionsOf((await ask(PREFLIGHT, { libraryPath })).body)).toEqual(expected);
   const { body } = await ask(IMPORT, { libraryPath });
-  expect(body).toMatchObject({ imported: 0, reused: 3, review: 2, collection: { name: "My Refs", created: false } });
+  expect(body).toMatchObject({ imported: 1, reused: 3, review: 2, collection: { name: "My Refs", created: false } });
   const reasons = body.files.map(({ reason }: { reason: string }) => reason);
-  expect(reasons).toEqual([null, "same_source_changed", null, null, "same_name_different_content"]);
-  expect(db.prepare("SELECT count(*) FROM models").pluck().get()).toBe(3);
+  expect(reasons).toEqual([null, "same_source_changed", null, null, null, "same_name_different_content"]);
+  expect(db.prepare("SELECT count(*) FROM models").pluck().get()).toBe(5);
   expect(db.prepare("SELECT count(*) FROM collections").pluck().get()).toBe(1);
 });
 

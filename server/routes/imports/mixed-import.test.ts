@@ -33,8 +33,8 @@ async function startMixedImports(onAsset = () => {}) {
     return (await ask("POST /api/mixed-import/start", { files, folderPaths: [folder], ...more })).body;
   }
 
-  async function importFolder(compositeRunId: string) {
-    const body = { folderPath: folder, confirmed: true, compositeRunId, compositeSourceRef: FOLDER };
+  async function importFolder(compositeRunId: string, folderPath = folder, compositeSourceRef = FOLDER) {
+    const body = { folderPath, confirmed: true, compositeRunId, compositeSourceRef };
     const { jobId } = (await ask("POST /api/scan-and-import", body)).body;
     await vi.waitFor(() => expect(folderImportJobs.get(jobId)?.status).not.toBe("running"), { timeout: 10_000 });
   }
@@ -85,6 +85,17 @@ test("files and folders are imported as one run, which ends when every source ha
   expect(events.at(-1)).toMatchObject(["import.complete", { runId, total: 5, remaining: 0 }]);
   expect((await finish()).body.status).toBe("completed");
   expect(events.filter(([type]) => type === "import.complete")).toHaveLength(2); // the folder's own is the other
+});
+
+test("two folders of a mixed run may each have a project of one name", async () => {
+  const { folder, start, importFolder, listStatuses } = await startMixedImports();
+  const other = createTestFolder();
+  putFile(join(folder, "Witch/body.stl"), "one witch");
+  putFile(join(other, "Witch/body.stl"), "another witch");
+  const { runId } = await start({ folderPaths: [folder, other] });
+  await importFolder(runId);
+  await importFolder(runId, other, "mixed-local:folder:2");
+  expect(listStatuses(runId).slice(2)).toEqual(["imported", "imported", "imported", "ignored", "imported"]);
 });
 
 test("when a mixed run is cancelled, each outcome stands at its own unit", async () => {

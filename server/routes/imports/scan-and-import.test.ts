@@ -141,6 +141,19 @@ test("a file isn't taken for the double of one that never came into the library"
   ]);
 });
 
+test("what goes to the trash while an import runs keeps nothing out", async () => {
+  const { db, put, importFolder, listAssets } = await startImports((count) => {
+    if (count === 3) db.exec("UPDATE models SET deleted = 1 WHERE name IN ('ring', 'Vase')");
+  });
+  put("ring.stl");
+  put("Vase/a.stl");
+  await importFolder();
+  put("first.stl");
+  expect(await importFolder()).toMatchObject({ imported: 3, reused: 0, review: 0 });
+  const names = listAssets().map(({ name }) => name);
+  expect(names.sort()).toEqual(["Vase", "Vase", "first", "ring", "ring"]);
+});
+
 test("what is changed between the decision and the copy is neither taken for what it was nor left out", async () => {
   const { DIRS, folder, importRunStore, put, importFolder, listAssets } = await startImports();
   put("1.txt", "known");
@@ -159,11 +172,11 @@ test("what is changed between the decision and the copy is neither taken for wha
     }
     return waitWhilePaused(runId);
   });
-  expect(await importFolder()).toMatchObject({ imported: 6, reused: 0, review: 1 });
-  const hashes = new Map(listAssets().map(({ name, fileHash }) => [name, fileHash]));
-  expect(hashes.get("4 first twin")).toBe(fingerprintLocalBuffer("edited"));
-  expect(hashes.get("5 second twin")).toBe(fingerprintLocalBuffer("twins"));
-  expect(hashes.get("6 known")).toBe(fingerprintLocalBuffer("edited too"));
+  expect(await importFolder()).toMatchObject({ imported: 7, reused: 0, review: 0 });
+  const hashes = new Map(listAssets().map(({ files, fileHash }) => [files[0]!.name, fileHash]));
+  expect(hashes.get("4 first twin.txt")).toBe(fingerprintLocalBuffer("edited"));
+  expect(hashes.get("5 second twin.txt")).toBe(fingerprintLocalBuffer("twins"));
+  expect(hashes.get("6 known.txt")).toBe(fingerprintLocalBuffer("edited too"));
 });
 
 test("units that can't be stored together leave nothing, say so one by one, and come with the next import", async () => {
@@ -251,11 +264,12 @@ test("the user's answers decide about units that the library seems to have", asy
   put("a.stl");
   put("Dragon/a.stl");
   await importFolder();
+  expect(await importFolder({ mode: "incremental" })).toMatchObject({ total: 1, ignored: 1, reused: 1 });
   put("Dragon/b.stl");
   const { files } = await importFolder();
   expect(files).toMatchObject([
     { status: "reused", reason: "content_match", dupeOfName: "a" },
-    { status: "review", reason: "primary_fingerprint_conflict", conflicts: [{ match: "fingerprint" }] },
+    { status: "review", reason: "same_name_different_content", conflicts: [{ match: "name" }] },
   ]);
   const [loose, project] = files.map(({ decisionKey }: { decisionKey: string }) => decisionKey);
   const duplicateDecisions = { [loose]: "keep_both", [project]: "reuse_existing" };
@@ -263,7 +277,6 @@ test("the user's answers decide about units that the library seems to have", asy
     { status: "imported" },
     { status: "reused", reason: "user_selected_existing" },
   ]);
-  expect(await importFolder({ mode: "incremental" })).toMatchObject({ total: 1, ignored: 1, reused: 1 });
 });
 
 test("one answer keeps all new content beside its namesakes, but no likely copy, and none that has an answer of its own", async () => {

@@ -6,6 +6,7 @@ import { createLibraryFolder, createTestFolder, putFile } from "../../../testing
 import { openTestLibrary } from "../../../testing/library.ts";
 import { binaryStl } from "../../../testing/samples.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
+import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { validateFolderPath } from "../../imports/folder/folder-guard.ts";
 import type { FolderScanPreview } from "../../imports/folder/folder-scan-preview.ts";
 import { registerScanPreviewRoute } from "./scan-preview.ts";
@@ -95,7 +96,8 @@ test("of more items than it lists, a preview lists those that the user has to lo
 
 test("an incremental preview passes over the projects of the library", async () => {
   const { db, folder, put, preview } = await startPreviews();
-  db.exec("INSERT INTO models (id, name, folder) VALUES ('old', 'Old', 'local_1a2b3c4d_Dragon')");
+  const fileHash = fingerprintLocalBuffer("content");
+  db.prepare("INSERT INTO models (id, name, fileHash) VALUES ('old', 'Dragon', ?)").run(fileHash);
   db.prepare("INSERT INTO collections (id, name) VALUES ('c', ?)").run(basename(folder));
   put("Dragon/a.stl");
   expect((await preview({ mode: "incremental" })).body).toMatchObject({

@@ -17,7 +17,8 @@ export function previewFolderImport(): Promise<void> {
     if (!isCurrent()) return;
     showEagleNotice(summary);
     if (refuseEagleMixture(summary)) return;
-    const steps = summary.sources.map((source) => () => previewFolder(source, folderOptions()));
+    const options = { ...folderOptions(), selectionId: crypto.randomUUID() };
+    const steps = summary.sources.map((source) => () => previewFolder(source, options));
     const previews = await previewInTurn(steps, isCurrent);
     if (!previews) return;
     showFolderPlan(summary, previews);
@@ -26,9 +27,9 @@ export function previewFolderImport(): Promise<void> {
 }
 
 function folderOptions() {
-  const { grouping, duplicateDecisions } = dialogState;
+  const { grouping, duplicateDecisions, retryOfRunId } = dialogState;
   const mode = isIncrementalMode() ? "incremental" : "full";
-  return { mode, groupingStrategy: grouping, duplicateDecisions };
+  return { mode, groupingStrategy: grouping, duplicateDecisions, ...(retryOfRunId && { retryOfRunId }) };
 }
 
 /** An Eagle library is imported by its own way, and so alone. */

@@ -18,8 +18,9 @@ export function previewMixedImport(): Promise<void> {
   return reviewChosenFolders(translate("importPreflight.preparing"), async (folders, isCurrent) => {
     const { sources } = await classifyFolders(folders);
     if (!isCurrent()) return;
+    const selectionId = crypto.randomUUID();
     const steps = [
-      ...sources.map((source) => () => previewPlainFolder(source)),
+      ...sources.map((source) => () => previewPlainFolder(source, selectionId)),
       ...files.map((file) => () => previewMixedFile(file)),
     ];
     const previews = await previewInTurn(steps, isCurrent);
@@ -42,8 +43,8 @@ export function previewMixedImport(): Promise<void> {
   });
 }
 
-async function previewPlainFolder(source: FolderSource) {
-  if (source.kind !== "eagle-library") return previewFolder(source);
+async function previewPlainFolder(source: FolderSource, selectionId: string) {
+  if (source.kind !== "eagle-library") return previewFolder(source, { selectionId });
   const refusal = translate("importUi.mixedEagleSeparate");
   return { ...failedSource(refusal), failure: refusal };
 }

@@ -104,7 +104,8 @@ async function importFolder(path: string): Promise<void> {
 
 /** A folder that is being imported already answers with its job, so asking twice does no harm. */
 function scanAndImport(folderPath: string, confirmation: { confirmed?: true }): Promise<ScanAnswer> {
-  const request = { folderPath, ...run.scanOptions, ...run.destination, ...confirmation };
+  const { scanOptions, destination, earlierRuns: sameImportRunIds } = run;
+  const request = { folderPath, ...scanOptions, ...destination, sameImportRunIds, ...confirmation };
   return untilAnswered(() => apiClient.post<ScanAnswer>("/api/scan-and-import", request));
 }
 
@@ -121,6 +122,7 @@ async function followJob(jobId: string, units: number): Promise<ImportReport> {
     run.isCancelled ||= job.status === "cancelled";
     return job;
   } finally {
+    run.earlierRuns.push(jobId);
     Object.assign(run, { jobId: null, stopRequest: null });
   }
 }
@@ -165,6 +167,8 @@ function createRun() {
     position: "",
     isLast: false,
     jobId: null as string | null,
+    /** Those of the folders before, which were chosen together with the current one. */
+    earlierRuns: [] as string[],
     /** Says which folder the user left out last, when asked about its grouping. */
     refusal: "",
     isStopping: false,
