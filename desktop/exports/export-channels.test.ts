@@ -137,7 +137,8 @@ test("an older export is replaced by a whole one, after the user has heard what 
   const assets = [asset("Cube", { "a.stl": "a", "b.stl": "b" })];
   await exportAssets(assets);
   putFile(join(chosen, "Prints/notes.txt"));
-  utimesSync(join(chosen, "Prints/b.stl"), new Date(), new Date(Date.now() + 60_000)); // worked on since
+  writeFileSync(join(chosen, "Prints/b.stl"), "another"); // moved there from elsewhere, with its old time
+  utimesSync(join(chosen, "Prints/b.stl"), 0, 0);
 
   const replace = { scopeLabel: "Prints", conflictPolicy: "overwrite" };
   const payload = { capabilityId: await choose(), request: { ...replace, assets } };

@@ -22,22 +22,31 @@ export async function listReplacedFiles(folder: string, exported: ExportedConten
   for (const name of filesBelow(folder)) {
     const path = join(folder, name);
     const source = sources.get(name);
-    if (exportedAt === null) {
-      if (!source || !(await hasSameContent(path, source))) return null;
-    } else if (name !== EXPORT_MANIFEST && (!source || lstatSync(path).mtimeMs > exportedAt)) {
-      replaced.push(name); // the user's own, or worked on since it was exported
-    }
+    const isFromExport =
+      exportedAt !== null && (name === EXPORT_MANIFEST || (source && !isNewerThan(exportedAt, path)));
+    if (isFromExport || (source && (await hasSameContent(path, source)))) continue;
+    if (exportedAt === null) return null;
+    replaced.push(name); // the user's own, or worked on since it was exported
   }
   return replaced;
 }
 
-/** When the folder was exported: its manifest is written last. Null for a folder that is no export. */
+/**
+ * When the folder was exported: its manifest is written last. A copy of the folder has a later one, which would hide what
+ * was worked on before that. Null for a folder that is no export.
+ */
 function readExportTime(folder: string): number | null {
   const path = join(folder, EXPORT_MANIFEST);
   const manifest = lstatSync(path, { throwIfNoEntry: false });
   if (!manifest?.isFile()) return null;
-  const { schema } = recordOrEmpty(tryParse<unknown>(readFileSync(path, "utf8"), null));
-  return schema === EXPORT_MANIFEST_SCHEMA ? manifest.mtimeMs : null;
+  const { schema, generatedAt } = recordOrEmpty(tryParse<unknown>(readFileSync(path, "utf8"), null));
+  return schema === EXPORT_MANIFEST_SCHEMA ? Math.min(manifest.mtimeMs, Date.parse(String(generatedAt))) : null;
+}
+
+/** A file that is moved here from elsewhere brings its old time along, but not that of its last change of place. */
+function isNewerThan(time: number, path: string): boolean {
+  const { mtimeMs, ctimeMs } = lstatSync(path);
+  return !(Math.max(mtimeMs, ctimeMs) <= time); // also when the time can't be read
 }
 
 /** All that isn't a folder, by its relative name. What an operating system adds by itself is left out. */

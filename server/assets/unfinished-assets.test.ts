@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { linkSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, linkSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { addAsset } from "../../testing/assets.ts";
@@ -173,4 +173,12 @@ test("work that fails or never commits leaves nothing", async () => {
   });
   await expect(failure).rejects.toThrow("cancelled");
   expect(list()).toEqual(NOTHING_LEFT);
+});
+
+test("nothing is written in the place of a storage folder whose disk has gone", async () => {
+  const { db, DIRS, downloaded } = openLibraryFolder();
+  renameSync(DIRS.downloads, `${DIRS.downloads}-gone`);
+  const work = async (writer: AtomicImportWriter) => writer.stageDirectory(downloaded("site_1_Dragon"));
+  await expect(storeNewAsset({ db, DIRS }, "a", work)).rejects.toThrow("ENOENT");
+  expect(existsSync(DIRS.downloads)).toBe(false);
 });

@@ -85,7 +85,8 @@ function addNote(DIRS: NotedFolders, operationId: string, path: string, assetId?
   if (!place) return;
   const note: NotedFile = { place, name: relative(DIRS[place], path), assetId };
   const folder = join(DIRS.downloads, NOTES_FOLDER);
-  mkdirSync(folder, { recursive: true });
+  // Never the downloads folder itself: its disk may have gone, and would hide what is written in its place meanwhile.
+  if (!existsSync(folder)) mkdirSync(folder);
   appendFileSync(join(folder, operationId), `${JSON.stringify(note)}\n`);
 }
 

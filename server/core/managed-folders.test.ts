@@ -19,6 +19,15 @@ test("the library's folders are made where the settings say, and a wrong setting
   expect(() => openManagedFolders({ downloadsDir: 5 }, dataDir)).toThrow(/downloadsDir/);
 });
 
+test("a storage folder whose disk isn't connected is never made anew in its place", () => {
+  const { dataDir } = createLibraryFolder();
+  const downloadsDir = join(dataDir, "disk", "Plivora");
+  expect(() => openManagedFolders({ downloadsDir }, dataDir)).toThrow(
+    expect.objectContaining({ code: "ENOENT", setting: "downloadsDir" }),
+  );
+  expect(existsSync(join(dataDir, "disk"))).toBe(false);
+});
+
 test("a library behind a link can be written like any other", () => {
   const { dataDir } = createLibraryFolder();
   const link = join(dataDir, "link");

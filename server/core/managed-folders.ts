@@ -43,6 +43,9 @@ export function openManagedFolders(settings: Settings, dataDir: string): Managed
     const chosen = setting && settings[setting];
     try {
       const folder = resolve(dataDir, (chosen || name) as string);
+      // The settings have made it when it was chosen, so its disk isn't there now. Where such a disk appears, a new folder
+      // would take all that is imported, and vanish under it later.
+      if (chosen && name === "downloads") statSync(folder);
       makeFolder(folder);
       // A user's folders may lie behind a link, as some home folders do. Later on a link on the way is refused.
       return realpathSync(folder);

@@ -22,7 +22,7 @@ export function createSidecarRestorer(db: Database, directory: string) {
 
   const restoreAsset = db.transaction((id: string, sidecar: Record<string, unknown>): boolean => {
     const known = findAsset.get(id);
-    if (known && !isNewer(sidecar, known, comparableVersion(db, known))) return false;
+    if (known && !isNewer(db, sidecar, known)) return false;
     checkFields(sidecar);
     const asset = known ? withChanges(known, sidecar) : sidecar;
     const row = modelToRow(asset);
@@ -62,9 +62,9 @@ export function createSidecarRestorer(db: Database, directory: string) {
 }
 
 /** After a return to an older catalogue, the sidecars of later changes are the only ones that know of them. */
-function isNewer(sidecar: Record<string, unknown>, known: ModelRow, knownVersion: number): boolean {
+export function isNewer(db: Database, sidecar: Record<string, unknown>, known: ModelRow): boolean {
   if (Number(known.deleted) > 1) return false; // it is being purged
-  const ahead = Number(sidecar.version) - knownVersion;
+  const ahead = Number(sidecar.version) - comparableVersion(db, known);
   return ahead > 0 || (ahead === 0 && lastWorkOn(sidecar) > lastWorkOn(rowToModel(known)));
 }
 

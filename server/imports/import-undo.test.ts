@@ -10,7 +10,9 @@ import { replaceCover } from "../assets/covers/cover-writer.ts";
 import { attachFile } from "../assets/files/file-attachment.ts";
 import { findFileRow } from "../assets/files/file-rows.ts";
 import { logPrint } from "../assets/print-log.ts";
+import { groupIntoKit } from "../assets/selections/asset-kits.ts";
 import { changeBatch } from "../assets/selections/batch-changes.ts";
+import { saveSnapshot } from "../assets/versions/file-list-snapshots.ts";
 import { addFileVersion } from "../assets/versions/file-versions.ts";
 import { createImportRunStore } from "./import-run-store.ts";
 import { undoImport } from "./import-undo.ts";
@@ -49,6 +51,12 @@ const WORK: Record<string, (library: Library) => unknown> = {
     const id = library.db.prepare<[], string>("SELECT id FROM model_files").pluck().get()!;
     return addFileVersion(library, findFileRow(library.db, "a", id)!, { content: Buffer.from("new") }, USER);
   },
+  "a saved file list": (library) => saveSnapshot(library, "a", { name: "before" }, USER),
+  "a kit that it is part of": (library) => groupIntoKit(library, ["a", "other"], "Castle", USER),
+  "another cover in place of the first": async (library) => {
+    await replaceCover(library, library.getModelById("a")!, Buffer.from("first"), USER);
+    await replaceCover(library, library.getModelById("a")!, Buffer.from("chosen"), USER);
+  },
   "a logged print": (library) => logPrint(library, "a", { material: "", grams: null, note: "", file: "" }, USER),
   "a use by another asset": (library) => addRelation(library, { ...edge, relation: "uses" }, USER),
   "a later import that counts on it": ({ importInto }) =>
@@ -73,7 +81,8 @@ const NO_WORK: Record<string, (library: Library) => unknown> = {
     editAsset(library, library.getModelById("a")!, { name: "Dragon" }, { type: "user", id: "import-dialog" }),
   "the tags that a plug-in gives": (library) =>
     changeBatch(library, { ...change, action: "edit", ids: ["a"] }, { type: "plugin", id: "auto-tagger" }),
-  "a cover": (library) => replaceCover(library, library.getModelById("a")!, Buffer.from("cover"), USER),
+  "a first cover, which the page makes": (library) =>
+    replaceCover(library, library.getModelById("a")!, Buffer.from("cover"), USER),
   "the discovery that it is there twice": ({ db }) => {
     for (const relation of ["duplicate_of", "similar_to"]) storeRelation(db, { ...edge, relation });
   },

@@ -3,6 +3,7 @@ import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { IS_KEPT, type ThinAssetRecord } from "../../db/asset-record.ts";
+import { mayLackChanges } from "../../db/copied-versions.ts";
 import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
 import { replaceFile } from "../../files/replace-file.ts";
@@ -58,12 +59,15 @@ export async function replaceCover(
   const { id, cover: oldCover } = asset;
   const cover = coverNameOf(id);
   await storeCover(library, asset, cover, picture);
+  // The page gives assets their first covers by itself: that is nobody's work, and no reason to lose any.
+  const isByHand = Boolean(oldCover) && actor?.type !== "plugin";
   recordAssetChange(library, {
     actor,
     id,
     before: { cover: oldCover },
     after: { cover },
-    sidecarsOf: [id],
+    sidecarsOf: isByHand || !mayLackChanges(library.db, id) ? [id] : [],
+    workedOn: isByHand ? [id] : [],
     pluginAudit: { operation: "UPDATE_COVER" },
     event: { type: "model.updated", payload: { id, field: "cover" } },
   });

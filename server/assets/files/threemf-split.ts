@@ -1,12 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { writeFile } from "node:fs/promises";
+import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
-import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
 import { findFileToRead, placeNewFile } from "../../files/asset-files.ts";
 import { findByShownPath } from "../../files/encoded-name.ts";
 import { runMeshJob } from "../../formats/mesh-jobs.ts";
+import { type ChangeServices, noteWork } from "../asset-change.ts";
 import { changeAssetFiles } from "../unfinished-assets.ts";
 import type { FileServices } from "./new-file.ts";
 import { plainStoredName } from "./stored-name.ts";
@@ -16,7 +17,7 @@ interface SplitRequest {
   relPath?: unknown;
   /** The part to split off; without it all are. */
   partIndex?: unknown;
-  actorId?: string;
+  actor?: EventActor;
 }
 
 interface StlFile {
@@ -31,9 +32,9 @@ const noSuchPart = (count: number) => new Failure(400, `partIndex 越界（该 3
 
 /** Adds the parts of an asset's 3MF file to the asset, each as an STL file. Answers the new entries. */
 export async function splitThreeMf(
-  services: FileServices & { writeMetadata: WriteMetadata },
+  services: FileServices & Pick<ChangeServices, "auditLog" | "writeMetadata">,
   assetId: string,
-  { relPath, partIndex, actorId }: SplitRequest,
+  { relPath, partIndex, actor }: SplitRequest,
 ): Promise<AssetFileEntry[]> {
   const asset = services.getModelById(assetId);
   if (!asset) throw noSuchModel();
@@ -44,8 +45,9 @@ export async function splitThreeMf(
 
   const { count, files } = await runMeshJob("splitPackage", path, partIndex);
   if (files.length === 0) throw noSuchPart(count);
-  const added = await addStlFiles(services, assetId, files, actorId);
+  const added = await addStlFiles(services, assetId, files, actor?.id);
   services.writeMetadata({ id: assetId });
+  noteWork(services, [assetId], actor);
   return added;
 }
 

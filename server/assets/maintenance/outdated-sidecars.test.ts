@@ -1,4 +1,4 @@
-import { renameSync, rmSync } from "node:fs";
+import { readFileSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { addAsset } from "../../../testing/assets.ts";
@@ -8,6 +8,7 @@ import { openLibrary } from "../../db/library.ts";
 import { createSidecarWriter } from "../../db/metadata-sidecar.ts";
 import { rebuildFromSidecars } from "../../db/rebuild-index.ts";
 import { vacuumBackup } from "../../db/sqlite-filename.ts";
+import { replaceCover } from "../covers/cover-writer.ts";
 import { renewSidecars } from "./outdated-sidecars.ts";
 
 test("what the program notices by itself in an older copy of the library never outweighs later changes", async () => {
@@ -16,22 +17,43 @@ test("what the program notices by itself in an older copy of the library never o
   const copy = join(dataDir, "copy.db");
   const library = await openLibrary(options);
   addAsset(library, { id: "a", name: "Ring" });
+  addAsset(library, { id: "unchanged", name: "Owl" });
+  createSidecarWriter(library, dirs)({ id: "unchanged" });
   vacuumBackup(library, copy);
-  library.exec("UPDATE models SET name = 'Dragon', version = 2");
+  library.exec("UPDATE models SET name = 'Dragon', version = 2 WHERE id = 'a'");
   createSidecarWriter(library, dirs)({ id: "a" });
   library.close();
   rmSync(options.databasePath);
   renameSync(copy, options.databasePath);
 
+  const readSidecar = (id: string) => JSON.parse(readFileSync(join(dirs.metadata, `${id}.json`), "utf8"));
+  // Whoever looks at the older state first starts the program more than once before the repair.
+  for (const start of [1, 2]) {
+    const db = await openLibrary(options);
+    const writeMetadata = createSidecarWriter(db, dirs);
+    db.exec("UPDATE models SET sync_state = 'orphaned', version = version + 5");
+    const services = {
+      db,
+      DIRS: dirs,
+      writeMetadata,
+      auditLog() {},
+      recordPluginAssetWrite: () => null,
+      emitEvent() {},
+    };
+    const asset = { id: "a", folder: null, cover: null };
+    await replaceCover(services, asset, Buffer.from("made by the page")); // which nobody asked for
+    await renewSidecars(services);
+    expect(readSidecar("a")).toMatchObject({ name: "Dragon", version: 2 });
+    expect(readSidecar("unchanged")).toMatchObject({ version: 1 + 5 * start });
+    db.close();
+  }
+
   const db = await openLibrary(options);
-  const writeMetadata = createSidecarWriter(db, dirs);
-  const nameNow = () => db.prepare("SELECT name FROM models").pluck().get();
-  db.exec("UPDATE models SET sync_state = 'orphaned', version = version + 5");
-  await renewSidecars({ db, DIRS: dirs, writeMetadata });
+  const nameNow = () => db.prepare("SELECT name FROM models WHERE id = 'a'").pluck().get();
   expect(await rebuildFromSidecars(db, dirs.metadata)).toMatchObject({ rebuilt: 1 });
   expect(nameNow()).toBe("Dragon");
 
-  db.exec("UPDATE models SET name = 'Wyvern', version = version + 1");
+  db.exec("UPDATE models SET name = 'Wyvern', version = version + 1 WHERE id = 'a'");
   expect(await rebuildFromSidecars(db, dirs.metadata)).toMatchObject({ rebuilt: 0 });
   expect(nameNow()).toBe("Wyvern");
   db.close();

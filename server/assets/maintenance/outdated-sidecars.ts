@@ -1,8 +1,10 @@
 import { readFileSync } from "node:fs";
 import type { Database } from "better-sqlite3";
+import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
-import { comparableVersion } from "../../db/copied-versions.ts";
+import { dropCopiedVersion } from "../../db/copied-versions.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
+import { isNewer } from "../../db/sidecar-restore.ts";
 import { metadataPath } from "../../files/owned-path-operations.ts";
 import { forEachAsset } from "../library-walk.ts";
 
@@ -24,16 +26,19 @@ export async function renewSidecars({ db, DIRS, writeMetadata }: Library, signal
   }
 
   function renewIfOutdated(asset: ModelRow): void {
-    if (readVersion(asset.id) < comparableVersion(db, asset)) writeMetadata(asset);
+    const sidecar = readSidecar(asset.id);
+    if (isNewer(db, sidecar, asset)) return;
+    dropCopiedVersion(db, asset.id);
+    const isUpToDate = Number(sidecar.version) >= (asset.version ?? 1);
+    if (!isUpToDate) writeMetadata(asset);
   }
 
-  /** -1 for a sidecar that can't be read. */
-  function readVersion(id: string): number {
+  /** Empty when it can't be read. */
+  function readSidecar(id: string): UnknownRecord {
     try {
-      const { version } = JSON.parse(readFileSync(metadataPath(DIRS, id), "utf8"));
-      return Number.isInteger(version) ? version : -1;
+      return recordOrEmpty(JSON.parse(readFileSync(metadataPath(DIRS, id), "utf8")));
     } catch {
-      return -1;
+      return {};
     }
   }
 }

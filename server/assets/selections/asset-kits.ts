@@ -1,16 +1,25 @@
 import { randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
+import type { EventActor } from "../../../common/asset-events.ts";
+import { type ChangeServices, noteWork } from "../asset-change.ts";
 
 const USUAL_NAME = "套件";
 
 /** Groups assets into a new kit; those of another kit leave it. */
-export function groupIntoKit(db: Database, ids: readonly unknown[], name?: string) {
+export function groupIntoKit(
+  library: Pick<ChangeServices, "auditLog"> & { db: Database },
+  ids: readonly string[],
+  name?: string,
+  actor?: EventActor,
+) {
   const groupId = randomUUID();
-  const join = db.prepare("UPDATE models SET groupId = ?, groupName = ? WHERE id = ?");
-  const affected = db
-    .transaction(() => ids.reduce<number>((sum, id) => sum + join.run(groupId, name || USUAL_NAME, id).changes, 0))
-    .immediate();
-  return { groupId, affected };
+  const join = library.db.prepare("UPDATE models SET groupId = ?, groupName = ? WHERE id = ?");
+  const joinAll = library.db.transaction(() => {
+    const members = ids.filter((id) => join.run(groupId, name || USUAL_NAME, id).changes > 0);
+    noteWork(library, members, actor);
+    return members.length;
+  });
+  return { groupId, affected: joinAll.immediate() };
 }
 
 /** Answers how many assets were in the kit. */

@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
+import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/asset-record.ts";
-import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
+import { type ChangeServices, noteWork } from "../asset-change.ts";
 
 /** The named copies of an asset's file list, the oldest first; null for an asset that is gone or in the trash. */
 export function listSnapshots(db: Database, assetId: string): AssetVersionSnapshot[] | null {
@@ -10,10 +11,12 @@ export function listSnapshots(db: Database, assetId: string): AssetVersionSnapsh
 }
 
 export function saveSnapshot(
-  { db, writeMetadata }: { db: Database; writeMetadata: WriteMetadata },
+  library: Pick<ChangeServices, "auditLog" | "writeMetadata"> & { db: Database },
   assetId: string,
   { name, notes }: { name?: string; notes?: string },
+  actor?: EventActor,
 ): AssetVersionSnapshot | null {
+  const { db } = library;
   const lists = readLists(db, assetId);
   if (!lists) return null;
   const snapshot: AssetVersionSnapshot = {
@@ -24,7 +27,8 @@ export function saveSnapshot(
     savedAt: new Date().toISOString(),
   };
   db.prepare("UPDATE models SET versions = ? WHERE id = ?").run(JSON.stringify([...lists.versions, snapshot]), assetId);
-  writeMetadata({ id: assetId });
+  library.writeMetadata({ id: assetId });
+  noteWork(library, [assetId], actor);
   return snapshot;
 }
 

@@ -2,6 +2,8 @@ import { randomInt, randomUUID } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import type { UnknownRecord } from "../../../common/exact-record.ts";
 import { textOf } from "../../../common/product/loose-values.ts";
+import { noteWork } from "../../assets/asset-change.ts";
+import { createLogs } from "../../core/logs.ts";
 import { SKU_CHARS } from "../../db/asset-code.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { moveMembership } from "../../db/collection-membership.ts";
@@ -12,6 +14,8 @@ import { patchOf } from "../tools/tool-arguments.ts";
 
 const FTS_SYNTAX = /["\-()[\]{}*&|^~?:\\]/g;
 const MAX_CODE_DRAWS = 100;
+/** What they do was asked for by the user, like any work on an asset. */
+const ASSISTANT = { type: "agent", id: "mcp" };
 
 /** By the value of `sort`. */
 const ORDERS: ReadonlyMap<unknown, string> = new Map([
@@ -90,6 +94,7 @@ export function updateModel(db: Database, args: UnknownRecord) {
       moveMembership(db, before.id, { from: before.collectionId, to: patch.collectionId });
     }
     if (patch.tags) writeTags(db, before.id, patch.tags);
+    noteWork(createLogs(db), [before.id], ASSISTANT);
   });
   update.immediate();
   return getModel(db, args);

@@ -66,6 +66,9 @@ test("an asset is made, changed and moved to the trash as the server would do it
   const changed = { id, rating: 9, collectionId: "two", notes: "bright" };
   expect(call("update_model", changed)).toMatchObject({ ...changed, rating: 5, tags: ["a"], version: 3 });
   expect(db.prepare("SELECT collectionId FROM model_collections").pluck().all()).toEqual(["two"]);
+  // By these, the undo of an import sees that somebody has worked on the asset.
+  const work = db.prepare("SELECT resourceId FROM audit_log WHERE resource = 'models' AND action = 'WORKED_ON'");
+  expect(work.pluck().all()).toEqual([id, id]);
 
   expect(call("delete_model", { id })).toEqual({ ok: true, id, name: "Lamp" });
   expect(call("delete_model", { id })).toBe(`Error: Model not found: ${id}`);

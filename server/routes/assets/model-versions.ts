@@ -3,18 +3,18 @@ import { listSnapshots, saveSnapshot } from "../../assets/versions/file-list-sna
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
 
-export function registerModelVersionRoutes(app: Express, ctx: Pick<RouteContext, "db" | "writeMetadata">): void {
+type Context = Pick<RouteContext, "db" | "auditLog" | "writeMetadata">;
+
+export function registerModelVersionRoutes(app: Express, ctx: Context): void {
   app.get("/api/models/versions/:id", ({ params }, res) => {
     const versions = listSnapshots(ctx.db, params.id);
     if (versions) res.json({ versions });
     else res.status(404).json({ error: "not found" });
   });
 
-  app.post("/api/models/versions/:id", ({ params, body }, res) => {
-    const version = saveSnapshot(ctx, params.id, {
-      name: bodyText(body, "versionName"),
-      notes: bodyText(body, "notes"),
-    });
+  app.post("/api/models/versions/:id", ({ params, body, actor }, res) => {
+    const snapshot = { name: bodyText(body, "versionName"), notes: bodyText(body, "notes") };
+    const version = saveSnapshot(ctx, params.id, snapshot, actor);
     if (version) res.json({ ok: true, version });
     else res.status(404).json({ error: "not found" });
   });

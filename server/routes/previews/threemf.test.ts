@@ -122,6 +122,9 @@ test("the parts of an asset's 3MF file join the asset as STL files around the or
     files: [{ name: "齿 轮 A.stl", localName: expect.stringMatching(/^[\da-f-]{36}_{5}A\.stl$/), size: 284 }],
   });
   expect(await split("a", {})).toMatchObject({ count: 2 });
+  // Whoever undoes the asset's import sees by these that it was worked on.
+  const work = db.prepare("SELECT resourceId FROM audit_log WHERE action = 'WORKED_ON'").pluck();
+  expect(work.all()).toEqual(["a", "a"]);
 
   const { files, version } = getModelById("a")!;
   expect(files).toHaveLength(4);

@@ -14,7 +14,10 @@ import type { RouteContext } from "../../route-context.ts";
 import { queryText } from "../query-values.ts";
 import { withoutLogRow } from "../without-log-row.ts";
 
-type Context = Pick<RouteContext, "db" | "DATA_DIR" | "DIRS" | "getModelById" | "syncModelFile" | "writeMetadata">;
+type Context = Pick<
+  RouteContext,
+  "db" | "DATA_DIR" | "DIRS" | "getModelById" | "syncModelFile" | "auditLog" | "writeMetadata"
+>;
 
 const EMPTY_PACKAGES = { no_model: "No 3dmodel.model found in archive", no_mesh: "No mesh data found" };
 
@@ -60,7 +63,7 @@ export function registerThreeMfRoutes(app: Express, ctx: Context): void {
     "/api/models/:id/split-3mf",
     withoutLogRow(async ({ params, body, actor }, res) => {
       const { relPath, partIndex } = body;
-      const files = await splitThreeMf(ctx, String(params.id), { relPath, partIndex, actorId: actor?.id });
+      const files = await splitThreeMf(ctx, String(params.id), { relPath, partIndex, actor });
       res.json({ success: true, count: files.length, files });
     }),
   );
