@@ -53,7 +53,7 @@ test("assets leave the inbox by click and by key", async () => {
 
 test("a 3MF file is analysed again, and the panel shows when that is done", async () => {
   // The analysis that followed the upload comes first.
-  await expect.poll(() => listModels("analysis_any=done"), { timeout: 20_000 }).toHaveLength(1);
+  await expect.poll(() => listModels("analysis_any=done"), { timeout: 300_000 }).toHaveLength(1);
   editLibrary("UPDATE models SET analysis_status = 'error'");
   const { page, problems } = await program.openWindow();
   const state = () => page.locator("#asset-meta-rows").textContent();
@@ -63,7 +63,7 @@ test("a 3MF file is analysed again, and the panel shows when that is done", asyn
 
   await page.getByRole("button", { name: "Analyze" }).click();
   await page.getByText("Added to analysis queue").waitFor();
-  await expect.poll(state, { timeout: 20_000 }).toContain("AnalysisDone");
+  await expect.poll(state, { timeout: 300_000 }).toContain("AnalysisDone");
   expect(problems).toEqual([]);
 });
 

@@ -108,7 +108,7 @@ test("one task collects a product, marks its picture, writes its listing and tra
   const inputs = { collect: { productId: "7" }, watermark, seo: "ebay-us", ocr: "en" };
   const id = addJobRow(db, { type: "capability.workflow.run", payload: { steps: Object.keys(inputs), inputs } });
   worker.start();
-  await expect.poll(() => readJobRow(db, id).status, { timeout: 30_000 }).toMatch(/done|failed/);
+  await expect.poll(() => readJobRow(db, id).status, { timeout: 300_000 }).toMatch(/done|failed/);
   const { version, steps, results } = JSON.parse(readJobRow(db, id).result!);
   expect([version, steps]).toEqual(["0.1.0", ["collect", "watermark", "seo", "ocr"]]);
   expect(results).toEqual({

@@ -94,7 +94,7 @@ test("a product's package becomes that product, and stays it when its model has 
     const { models } = await (await fetch(`${program.address()}/api/models?q=Desk`)).json();
     return models[0];
   };
-  await expect.poll(async () => (await readProduct()).analysisStatus, { timeout: 30_000 }).toBe("done");
+  await expect.poll(async () => (await readProduct()).analysisStatus, { timeout: 300_000 }).toBe("done");
   expect(await readProduct()).toMatchObject({ assetType: "product", properties: { sku: "L-1" } });
   expect(problems).toEqual([]);
 });

@@ -60,6 +60,37 @@ test("both halves of a double click belong to one card, though the first one mov
   }
 });
 
+test("a card that is pulled away right after its click doesn't open its folder view", async () => {
+  const { x, y, width } = (await card("Asset 520").boundingBox())!;
+  const press = async (clickCount: number, movedPx: number) => {
+    await page.mouse.move(x + width / 2, y + 20);
+    await page.mouse.down({ clickCount });
+    await page.mouse.move(x + width / 2 + movedPx, y + 20);
+    await page.mouse.up({ clickCount });
+  };
+  await press(1, 0);
+  await page.locator("#detail-name", { hasText: "Asset 520" }).waitFor();
+  await press(2, 8);
+  expect(await page.locator("#fg-title").isVisible()).toBe(false);
+  await press(1, 0);
+  await press(2, 4);
+  await page.locator("#fg-title", { hasText: "Asset 520" }).waitFor();
+  expect(problems).toEqual([]);
+});
+
+test("by keyboard, a card far down leads into its details and gets the focus back", async () => {
+  await scrollTo(12_000);
+  const name = (await names()).at(-30)!;
+  await card(name).focus();
+  await page.keyboard.press("Enter");
+  await page.locator("#detail-view:focus").waitFor();
+  await page.keyboard.press("Tab");
+  expect(await page.evaluate(() => document.activeElement?.closest("#right-panel") !== null)).toBe(true);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.evaluate(() => document.activeElement?.getAttribute("aria-label"))).toBe(name);
+  expect(problems).toEqual([]);
+});
+
 test("cards are dragged into projects, into the trash, and into an order of one's own", async () => {
   await card("Asset 519").dragTo(page.getByRole("button", { name: "Workshop" }));
   await page.getByText('Moved into "Workshop"').waitFor();

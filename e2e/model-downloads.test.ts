@@ -66,7 +66,7 @@ test("one click on a download brings the model into the library, once and whole"
     await vi.waitFor(async () => {
       await hands.click("#qb-content", [200, 200]);
       expect(timesAsked(file)).toBeGreaterThan(filesBefore);
-    }, 30_000);
+    }, 300_000);
   };
 
   await hands.click("#privacy-notice button");

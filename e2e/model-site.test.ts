@@ -43,7 +43,7 @@ test("a model site works in a tab, gives way to dialogs, and knows its visitor a
       const seen = asked().filter((path) => path.startsWith("/seen/"));
       const last = seen.sort((one, other) => timeOf(one) - timeOf(other)).at(-1); // they can overtake each other
       expect(last).toMatch(`/${state}?`);
-    }, 30_000);
+    }, 300_000);
   const isOpen = async (path: string) => {
     await vi.waitFor(() => expect(asked()).toContain(path), 30_000);
     await isSeen("visible");

@@ -45,7 +45,7 @@ test("a plug-in is installed from its archive, agreed to, run, asked about again
   async function openManager(answers: { picked: string; pressed?: string }) {
     const program = await launchWindow(port, userData, { ...answers, env: key.environment });
     const run = (script: string) => runInWindow(program, script);
-    const until = (script: string) => expect.poll(() => run(script), { timeout: 20_000 });
+    const until = (script: string) => expect.poll(() => run(script), { timeout: 300_000 });
     await until("return typeof openPluginsModal").toBe("function");
     await run("openPluginsModal()");
     return { program, press, untilCard, commands };

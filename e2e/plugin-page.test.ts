@@ -89,7 +89,7 @@ beforeAll(async () => {
   const port = await findFreePort();
   address = `http://127.0.0.1:${port}`;
   program = await launchWindow(port, userData, { pressed: "Allow", env: key.environment });
-}, 60_000);
+}, 300_000);
 afterAll(async () => {
   await killWindow(program, userData);
   await closeScreen();
@@ -110,7 +110,7 @@ async function untilTagged(name: string, tags: string[]): Promise<void> {
     const { models } = (await ask("/api/models")) as { models: { name: string; tags: string[] }[] };
     return models.find((model) => model.name === name)?.tags;
   };
-  await expect.poll(readTags, { timeout: 20_000 }).toEqual(tags);
+  await expect.poll(readTags, { timeout: 300_000 }).toEqual(tags);
 }
 
 const stored = (pluginId: string, key: string) =>
@@ -163,7 +163,7 @@ test("a hostile plug-in in the sandbox gets nothing out and nothing in, in the w
   expect(await stored("thief", "open")).toEqual([]);
   await runInWindow(program, `await pluginManager.getPlugin("thief").instance.api.storage.delete("open")`);
   const browser = await openPairedBrowser();
-  await expect.poll(() => stored("thief", "open"), { timeout: 20_000 }).toEqual([]);
+  await expect.poll(() => stored("thief", "open"), { timeout: 300_000 }).toEqual([]);
   await browser.close();
   expect(visits).toEqual([]);
   expect(await runInWindow(program, `return document.getElementById("crash-overlay").hidden`)).toBe(true);

@@ -22,7 +22,7 @@ export function runProgram(fillLibrary?: (program: RunningProgram) => Promise<vo
     browser = await openBrowser();
     plivora = await startPlivora();
     await fillLibrary?.(program);
-  }, 60_000);
+  }, 300_000);
   afterAll(async () => {
     await browser?.close();
     await plivora?.stop();

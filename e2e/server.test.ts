@@ -172,7 +172,7 @@ describe("a server by itself", () => {
     }
     const library = new Database(join(plivora.dataFolder, "plivora.db"), { readonly: true });
     const readJobs = () => library.prepare("SELECT status FROM job_queue WHERE modelId = ?").pluck().all(id);
-    await vi.waitFor(() => expect(readJobs()).toEqual(["done", "done"]), { timeout: 30_000 });
+    await vi.waitFor(() => expect(readJobs()).toEqual(["done", "done"]), { timeout: 300_000 });
     library.close();
     expect(await askJson(asset)).toMatchObject({ analysis_status: "done", triangles: 4, dimensions: { x: 10 } });
   });

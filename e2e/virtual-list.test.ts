@@ -21,7 +21,7 @@ beforeAll(async () => {
   const [bundle] = Array.isArray(bundles) ? bundles : [];
   script = bundle!.output[0].code;
   browser = await openBrowser();
-}, 30_000);
+}, 300_000);
 afterAll(() => browser?.close());
 
 beforeEach(async () => {

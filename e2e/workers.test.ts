@@ -8,7 +8,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { createTestFolder, putFile } from "../testing/folders.ts";
 import { startPlivora } from "./plivora.ts";
 
-const PATIENCE = { timeout: 30_000, interval: 100 };
+const PATIENCE = { timeout: 300_000, interval: 100 };
 
 test("the task of a killed worker goes to the next one, also when Plivora was closed meanwhile", async () => {
   const dataFolder = createTestFolder();

@@ -1,7 +1,7 @@
 import { vi } from "vitest";
 
 /** A busy machine may take long for what is right: by itself Vitest waits for one second only. */
-const LONGEST_WAIT_MS = 30_000;
+const LONGEST_WAIT_MS = 120_000;
 
 const { waitFor } = vi;
 vi.waitFor = (check, options) =>

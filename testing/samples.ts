@@ -40,12 +40,16 @@ export function asciiStl(triangles = tetrahedron()): string {
   return `solid sample\n${facets.join("")}endsolid sample\n`;
 }
 
+/** Always the same, so that the same files make the same archive. */
+const PACKED_AT = new Date(2020, 0, 1);
+
 /** An archive of the given files, in this order; a name that ends in a slash is a folder. */
 export function zip(files: Record<string, string | Uint8Array>, { stored = false } = {}): Buffer {
   const archive = new AdmZip({ noSort: true });
   for (const [name, content] of Object.entries(files)) {
     const entry = archive.addFile(name, Buffer.from(content as Uint8Array));
     entry.entryName = name; // adding a file tidies its name, and tests need the untidy ones too
+    entry.header.time = PACKED_AT;
     if (stored) entry.header.method = 0;
   }
   return archive.toBuffer();

@@ -41,6 +41,7 @@ test("without a credential only the page's shell and the identity challenge are 
     "HEAD /index.html?x=1": 204,
     "GET /assets/main-Ab_1.js": 204,
     "GET /fonts/a/b.woff2": 204,
+    "GET /pdf/cmaps/UniGB-UCS2-H.bcmap": 204, // workers ask for these, who never have a credential
     "GET /assets/main.min.js": 401,
     "GET /assets/../api/models.js": 401,
     "GET /assets/data.json": 401,

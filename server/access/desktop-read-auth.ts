@@ -29,7 +29,7 @@ const BOOT_PATHS = new Set([
   "/agent-tool-spec.js",
   "/plugin-db.js",
 ]);
-const BOOT_ASSET = /^\/(assets|fonts|three)(\/[A-Za-z0-9_-]+)+\.(js|mjs|css|woff|woff2|ttf|png|svg)$/;
+const BOOT_ASSET = /^\/(assets|fonts|pdf|three)(\/[A-Za-z0-9_-]+)+\.(js|mjs|css|woff|woff2|ttf|png|svg|bcmap|pfb)$/;
 
 interface DesktopReadAuthOptions {
   /** Whether the server belongs to a desktop launch; otherwise the gate stands open. */

@@ -61,7 +61,8 @@ const answers: [string, string, (res: ServerResponse) => void][] = [
 test.each(answers)("a server that %s is not ours", async (_what, code, answer) => {
   const { requestIdentity } = await startProcess();
   const address = await serve((_req, res) => answer(res));
-  await expect(requestIdentity(Number(new URL(address).port), 150)).rejects.toThrow(code);
+  const maxMs = code === "DESKTOP_IDENTITY_TIMEOUT" ? 150 : 60_000;
+  await expect(requestIdentity(Number(new URL(address).port), maxMs)).rejects.toThrow(code);
 });
 
 test("the wait goes on only while nothing listens", async () => {

@@ -30,7 +30,7 @@ export function createAssetInsert(db: Database): InsertAsset {
   return db.transaction(insertAsset).immediate;
 
   function insertAsset(asset: NewAsset, actor = "user"): void {
-    const { id, source, folder = null, files = [], tags = [] } = asset;
+    const { id, name, source, folder = null, files = [], tags = [] } = asset;
     const copies = files.filter(({ localName, downloaded }) => localName && downloaded);
     // A collection that was deleted meanwhile keeps no assets.
     const collectionId = asset.collectionId ? findCollection.get(asset.collectionId) : null;
@@ -42,12 +42,20 @@ export function createAssetInsert(db: Database): InsertAsset {
       totalSizeBytes: sumSizes(copies.length > 0 ? copies : files),
       version: 1 + copies.length, // a file that is added counts as a change of the asset, now as later
     });
-    insertModel.run({ ...row, source }); // `modelToRow` takes an empty source for a missing one
+    insertModel.run({ ...row, name, source }); // `modelToRow` takes an empty one for a missing one
     addMissingMirrors({ id, folder, files: [], tags, collectionId, addedAt: null });
-    for (const { name, localName, url = null, size } of copies) {
+    for (const { name: filename, localName, url = null, size } of copies) {
       const [place] = placesOfEntry({ folder }, localName!);
-      const fileType = extToFileType(name);
-      insertFile.run({ modelId: id, name, localName: place, url, fileType, size: size ?? 0, createdBy: actor });
+      const fileType = extToFileType(filename);
+      insertFile.run({
+        modelId: id,
+        name: filename,
+        localName: place,
+        url,
+        fileType,
+        size: size ?? 0,
+        createdBy: actor,
+      });
     }
   }
 }

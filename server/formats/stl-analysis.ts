@@ -1,6 +1,5 @@
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
-import { mainEntry } from "../../common/main-file.ts";
 import { type ModelRow, parseArr } from "../db/asset-record.ts";
 import { findFileToRead } from "../files/asset-files.ts";
 import { storeMeasures } from "./asset-analyzer.ts";
@@ -16,8 +15,8 @@ type MeasuredAsset = Pick<ModelRow, "id" | "name" | "files" | "folder">;
 type Outcome = { report: StlReport; isStored: boolean } | "no_stl" | "file_missing";
 
 /**
- * Measures the first STL file of an asset, and keeps the result in its row if the file decides what the asset shows. Null
- * when there is no such asset.
+ * Measures the first STL file of an asset and keeps the result in its row, also when another file decides what the asset
+ * shows: somebody has asked for this one. Null when there is no such asset.
  */
 export async function analyzeModel({ db, DIRS }: Library, id: string): Promise<Outcome | null> {
   const asset = db
@@ -43,8 +42,7 @@ export async function analyzeAllModels({ db, DIRS }: Library) {
 }
 
 async function measure({ db, DIRS }: Library, asset: MeasuredAsset): Promise<Outcome> {
-  const files = parseArr<AssetFileEntry>(asset.files);
-  const entry = files.find(({ localName }) => /\.stl$/i.test(localName ?? ""));
+  const entry = parseArr<AssetFileEntry>(asset.files).find(({ localName }) => /\.stl$/i.test(localName ?? ""));
   if (!entry) return "no_stl";
   const path = findFileToRead(DIRS, asset, entry);
   if (!path) return "file_missing";
@@ -52,7 +50,7 @@ async function measure({ db, DIRS }: Library, asset: MeasuredAsset): Promise<Out
   const report = await runMeshJob("parseSTLFile", path).catch(
     ({ message }: Error): StlReport => ({ valid: false, error: message }),
   );
-  return { report, isStored: entry === mainEntry(files) && store(db, asset.id, report) };
+  return { report, isStored: store(db, asset.id, report) };
 }
 
 /** Only binary files have a size that is worth keeping. */

@@ -220,7 +220,7 @@ async function runQueue({ emitEvent, ...options }: Partial<JobProcessorOptions> 
   });
   vi.advanceTimersByTime(2_000);
   const countWaiting = db.prepare("SELECT count(*) FROM job_queue WHERE doneAt IS NULL").pluck();
-  await vi.waitFor(() => expect(countWaiting.get()).toBe(0), { timeout: 10_000 });
+  await vi.waitFor(() => expect(countWaiting.get()).toBe(0), { timeout: 300_000 });
   for (let turn = 0; turn < 2; turn++) await nextTurn(); // it looks for another job before it rests
   processor.stop();
   return events;

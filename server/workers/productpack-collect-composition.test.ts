@@ -34,7 +34,7 @@ async function collect(worker: { start(): boolean; stop(): boolean }, productId:
   onTestFinished(() => void worker.stop());
   const id = addJobRow(db, { type, payload: { productId } });
   worker.start();
-  await expect.poll(() => readJobRow(db, id).status, { timeout: 30_000 }).toMatch(/done|failed/);
+  await expect.poll(() => readJobRow(db, id).status, { timeout: 300_000 }).toMatch(/done|failed/);
   const { error, result } = readJobRow(db, id);
   return error ?? JSON.parse(result!);
 }

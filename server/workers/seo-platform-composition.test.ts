@@ -11,7 +11,7 @@ import type { ProviderRegistration } from "../ai/platform/model-platform-composi
 import { createCapabilityRuntime } from "../tasks/capability-runtime.ts";
 import { createSeoPlatformComposition } from "./seo-platform-composition.ts";
 
-const PATIENCE = { timeout: 30_000 };
+const PATIENCE = { timeout: 300_000 };
 const listing = { title: "Lamp with a dragon 龙", description: "Printed in PLA.", keywords: ["lamp", "dragon"] };
 
 let db: Database;

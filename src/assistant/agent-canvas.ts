@@ -1,6 +1,7 @@
 import { textOrEmpty } from "../../common/exact-record.ts";
 import type { ServerEvent } from "../shell/events/sse-bus.ts";
 import { tField, translate } from "../shell/i18n.ts";
+import { isShown } from "../shell/overlays/visibility.ts";
 import { findCard } from "./asset-cards.ts";
 
 interface Point {
@@ -91,7 +92,7 @@ function showChange({ type, payload, actorType, source }: ServerEvent): void {
   }
   if (type === "model.created") {
     pulseCard(id, CREATION_COLOR, 2200);
-    const card = findCard(id)?.getBoundingClientRect();
+    const card = placeOfCard(id);
     if (card) floatCanvasLabel({ x: centreOf(card).x, y: card.top - 8 }, translate("agentCanvas.newLabel"));
   }
   if (type === "model.deleted") pulseCard(id, DELETION_COLOR, 1500);
@@ -126,9 +127,9 @@ function showStep({ type, payload }: ServerEvent): void {
 
 /** The agent's cursor travels to a card; there, the label says what happens to it. */
 function moveAgentCursorToCard(assetId: string, label = ""): void {
-  const card = findCard(assetId);
-  if (!card?.offsetParent) return; // the library may be hidden
-  const target = centreOf(card.getBoundingClientRect());
+  const card = placeOfCard(assetId);
+  if (!card) return;
+  const target = centreOf(card);
   cursor.removeAttribute("hidden");
   updateCanvasVisibility();
   const arrived = animateAgentCursor(target);
@@ -150,7 +151,7 @@ async function animateAgentCursor(target: Point): Promise<void> {
 
 function drawCardLink(from: string, to: string, strength = 0.65, lifetimeMs = 25_000): void {
   const key = [from, to].sort().join("--");
-  if (links.has(key) || !findCard(from) || !findCard(to)) return;
+  if (links.has(key) || !placeOfCard(from) || !placeOfCard(to)) return;
   const line = svg("line", {
     class: "agent-link",
     "stroke-opacity": Math.max(0.15, strength * 0.55),
@@ -164,7 +165,7 @@ function drawCardLink(from: string, to: string, strength = 0.65, lifetimeMs = 25
 /** Cards may have moved with the window; the links go with them. */
 function followCards(): void {
   for (const { ids, line } of links.values()) {
-    const [from, to] = ids.map((id) => findCard(id)?.getBoundingClientRect());
+    const [from, to] = ids.map(placeOfCard);
     if (!from || !to) continue;
     const [start, end] = [centreOf(from), centreOf(to)];
     setAttributes(line, { x1: start.x, y1: start.y, x2: end.x, y2: end.y });
@@ -172,7 +173,7 @@ function followCards(): void {
 }
 
 function outlineCardGroup(assetIds: readonly string[], label: string, lifetimeMs = 20_000): void {
-  const cards = assetIds.flatMap((id) => findCard(id)?.getBoundingClientRect() ?? []);
+  const cards = assetIds.flatMap((id) => placeOfCard(id) ?? []);
   if (cards.length < 2) return;
   const left = Math.min(...cards.map((card) => card.left)) - OUTLINE_MARGIN_PX;
   const top = Math.min(...cards.map((card) => card.top)) - OUTLINE_MARGIN_PX;
@@ -226,6 +227,12 @@ function endHighlight(assetId: string): void {
   const card = findCard(assetId);
   card?.classList.remove("agent-highlight");
   card?.style.removeProperty("--agent-highlight");
+}
+
+/** None while the library is hidden, as it is behind the tabs of the browser. */
+function placeOfCard(assetId: string): DOMRect | null {
+  const card = findCard(assetId);
+  return card && isShown(card) ? card.getBoundingClientRect() : null;
 }
 
 function centreOf({ left, top, width, height }: DOMRect): Point {

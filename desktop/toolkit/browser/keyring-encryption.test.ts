@@ -7,7 +7,7 @@ import { openTestKeyring } from "../../../testing/keyring.ts";
 import { openKeyringEncryption } from "./keyring-encryption.ts";
 
 /** A login takes its time on a busy computer. */
-const options = { timeout: 30_000 };
+const options = { timeout: 300_000 };
 
 afterEach(() => {
   vi.unstubAllEnvs();

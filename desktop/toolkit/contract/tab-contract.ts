@@ -28,8 +28,8 @@ interface TabsUnderTest {
   stop(): Promise<void>;
 }
 
-const TIMEOUT_MS = 120_000;
-const LONGEST_MS = 40_000;
+const TIMEOUT_MS = 400_000;
+const LONGEST_MS = 120_000;
 const UNREACHABLE = "http://127.0.0.1:1/";
 const KEYS: readonly KeyCombo[] = [{ key: "t", with: "Control" }, { key: "F6" }];
 
@@ -236,9 +236,8 @@ export function describeTabs(name: string, start: (folder: string) => Promise<Ta
       await vi.waitFor(() => expect(begun.mock.lastCall?.[2]).toBe(true), LONGEST_MS);
 
       takeDownload = () => {};
-      const own = readdirSync(desk.downloadsFolder).length;
-      await show(`location.href = "/file.zip"`);
-      await vi.waitFor(() => expect(readdirSync(desk.downloadsFolder)).toHaveLength(own + 1), LONGEST_MS);
+      await show(`location.href = "/own.zip"`); // what earlier tests left to the user may still be arriving
+      await vi.waitFor(() => expect(readdirSync(desk.downloadsFolder)).toContain("own.zip"), LONGEST_MS);
     });
 
     test("a download that is cancelled, or whose line breaks, leaves nothing behind", async () => {

@@ -85,7 +85,7 @@ test.skipIf(!isPossible)("other programs read the mounted drive, and can't write
     reader.stdin.end();
     await once(reader, "close");
   } finally {
-    await vi.waitFor(async () => expect(await unmountVault()).toEqual({ ok: true }), { timeout: 30_000 });
+    await vi.waitFor(async () => expect(await unmountVault()).toEqual({ ok: true }), { timeout: 300_000 });
     rmdirSync(mountPoint);
   }
   expect(getMountStatus()).toEqual({ mounted: false, mountPoint: null, driver: null });

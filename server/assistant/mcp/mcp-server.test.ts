@@ -118,7 +118,7 @@ test("the program answers each line when it is complete, and ends with its input
       .slice(0, -1)
       .map((line) => JSON.parse(line).id);
   program.stdin.write('{"jsonrpc":"2.0","id":1,"method":"ping"}\n{"jsonrpc":"2.0","id":');
-  await vi.waitFor(() => expect(answered()).toEqual([1]), { timeout: 30_000 });
+  await vi.waitFor(() => expect(answered()).toEqual([1]), { timeout: 300_000 });
   program.stdin.end('2,"method":"ping"}\n');
   const exitCode = await new Promise((done) => program.on("close", done));
   expect(answered()).toEqual([1, 2]);

@@ -70,12 +70,21 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     fail(error as Error);
   }
 
-  /** Covers would compete with the import for the disk. Those that the end of the process prevents, its next start makes. */
+  /**
+   * Covers would compete with the import for the disk, so they wait for its end or for a pause. Those that the end of the
+   * process prevents, its next start makes.
+   */
   function makeCovers(): void {
-    if (!db.open) return; // the server has stopped meanwhile
+    const covers = waitingCovers.splice(0);
+    if (covers.length === 0 || !db.open) return; // the server may have stopped meanwhile
     void withRareCheckpoints(db, async () => {
-      await Promise.all(waitingCovers.map(services.schedulePreview));
+      await Promise.all(covers.map(services.schedulePreview));
     });
+  }
+
+  async function waitWhilePaused(): Promise<void> {
+    if (run.isPaused()) makeCovers();
+    await run.waitWhilePaused();
   }
 
   async function importUnits(): Promise<void> {
@@ -95,11 +104,12 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
       const settled = ended.filter(keepUp); // the others are looked at anew
       left.unshift(...ended.filter((unit) => !settled.includes(unit)).map(({ unit }) => unit));
       tellOf(settled);
+      if (run.isPaused()) makeCovers(); // the pause has begun while they were copied
       sidecars.push(writeSidecars(settled.flatMap(({ asset }) => asset?.id ?? [])));
     });
     let groupSize = 1; // the user soon sees the first asset
     while (left.length > 0) {
-      await run.waitWhilePaused();
+      await waitWhilePaused();
       if (isCancelled()) break;
       const group = await decideGroup(steps, left.slice(0, groupSize));
       left.splice(0, group.length);
@@ -113,7 +123,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 
   async function passCheckPoint(): Promise<void> {
-    await run.waitWhilePaused();
+    await waitWhilePaused();
     if (isCancelled()) throw cancelledByUser();
   }
 

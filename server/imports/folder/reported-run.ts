@@ -6,6 +6,7 @@ import type { FolderUnitResult } from "./folder-import-adapter.ts";
 
 /** The import run that a folder import reports to, and that pauses and cancels it. */
 export interface ReportedRun {
+  isPaused(): boolean;
   waitWhilePaused(): Promise<void>;
   isCancelRequested(): boolean;
   /** Notes what became of one more unit. `done` is the number of units so far. */
@@ -16,6 +17,7 @@ export interface ReportedRun {
 
 export function reportToOwnRun(store: ImportRunStore, runId: string): ReportedRun {
   return {
+    isPaused: () => store.isPaused(runId),
     waitWhilePaused: () => store.waitWhilePaused(runId),
     isCancelRequested: () => store.isCancelRequested(runId),
     report: (result) => store.recordItems(runId, [result]),
@@ -32,6 +34,7 @@ export function reportToMixedRun(
 ): ReportedRun {
   const parentItemOf = new Map(plan.items.map(({ key }, position) => [key, parentItems[position]!]));
   return {
+    isPaused: () => store.isPaused(runId),
     waitWhilePaused: () => store.waitWhilePaused(runId),
     isCancelRequested: () => store.isCancelRequested(runId),
     report(result, done) {

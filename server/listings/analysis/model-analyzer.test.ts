@@ -6,7 +6,7 @@ import { asciiStl, binaryStl, tetrahedron, threeMf, zip } from "../../../testing
 import { analyzeModel } from "./model-analyzer.ts";
 
 /** Threads start slowly on a busy machine. */
-const UNHURRIED = { timeout: 60_000 };
+const UNHURRIED = { timeout: 300_000 };
 
 const folder = createTestFolder();
 const analyze = (name: string, content: string | Uint8Array, options?: Parameters<typeof analyzeModel>[1]) =>

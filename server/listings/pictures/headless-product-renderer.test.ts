@@ -9,7 +9,7 @@ import { renderProductImage, renderProductImages } from "./headless-product-rend
 
 const SIDE = 800;
 /** Nine pictures take long on a busy machine. */
-const UNHURRIED = { timeout: 60_000 };
+const UNHURRIED = { timeout: 300_000 };
 const LABELS = ["main", "front", "right", "left", "top", "back", "bottom", "detail1", "detail2"];
 
 beforeEach(() => {

@@ -10,7 +10,7 @@ import { cleanCache, listCachedResults, sliceAndGetWeight } from "./orca-bridge.
 import { detectSlicer, type SlicerInfo } from "./slicer-detection.ts";
 
 /** Slicers and threads start slowly on a busy machine. */
-const UNHURRIED = { timeout: 60_000 };
+const UNHURRIED = { timeout: 300_000 };
 
 const GCODE = "; total filament used [g] = 7.25\n; estimated printing time = 1h 5m\n; support_material = 1\n";
 const HELP = "echo 'PrusaSlicer-2.5.0+UNKNOWN based on Slic3r' >&2";

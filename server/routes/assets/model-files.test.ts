@@ -220,6 +220,9 @@ test("one uploaded file makes an asset", async () => {
   expect(rows()).toHaveLength(1);
   expect(stored()).toEqual([`${body.id}_dragon.v2.STL`]);
   expect(events).toEqual([["model.created", { id: body.id, name: "dragon.v2", assetType: "3d_model" }]]);
+
+  const { body: hidden } = await ask("POST /api/upload-file", upload(".gitignore", "dist"));
+  expect([hidden.name, getModelById(hidden.id)!.name]).toEqual(["", ""]);
 });
 
 const refusals = [

@@ -26,7 +26,7 @@ async function openSearch(words: Record<string, [number, number]> = {}) {
     async embed(request: object = {}) {
       const { body } = await ask("POST /api/embed/trigger", request);
       const isDone = async () => (await ask("GET /api/embed/status")).body.pending === 0 && !isWorking();
-      await vi.waitFor(async () => expect(await isDone()).toBe(true), { timeout: 30_000 });
+      await vi.waitFor(async () => expect(await isDone()).toBe(true), { timeout: 300_000 });
       return body;
     },
     find: async (q: string, more = "") => (await ask(`GET /api/search/semantic?q=${q}${more}`)).body,

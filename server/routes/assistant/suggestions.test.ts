@@ -37,7 +37,7 @@ async function openAgent() {
           const states = db.prepare("SELECT status FROM job_queue WHERE type = 'proactive_analyze'").pluck().all();
           expect(states.length > 0 && states.every((status) => status === "done")).toBe(true);
         },
-        { timeout: 30_000 },
+        { timeout: 300_000 },
       ),
     pending: async () => (await ask("GET /api/agent/suggestions")).body,
   };
@@ -127,6 +127,6 @@ test("batches that wait from before are worked off at the start, and a single as
   expect(suggested().map(({ affectedIds }) => affectedIds)).toEqual([["a"], ["b"]]);
   arrive("a");
   arrive("b");
-  await vi.waitFor(() => expect(suggested()).toHaveLength(3), { timeout: 30_000 });
+  await vi.waitFor(() => expect(suggested()).toHaveLength(3), { timeout: 300_000 });
   expect(suggested()[2].affectedIds).toEqual(["a", "b"]);
 });

@@ -66,8 +66,12 @@ test("a model is taken where it lies, with its source and the page's picture", a
 
 test("of an archive the models and one picture are copied out", async () => {
   const { take, save, DIRS, getModelById, previews, db } = await startBrowserImports();
-  const content = { "set/a.STL": "a", "set/cover.png": png(), "set/read me.txt": "x", "__MACOSX/set/._a.stl": "mac" };
-  const archive = zip(content); // tells the time, so another would differ
+  const archive = zip({
+    "set/a.STL": "a",
+    "set/cover.png": png(),
+    "set/read me.txt": "x",
+    "__MACOSX/set/._a.stl": "mac",
+  });
   save("set.zip", archive);
   const { body } = await take({ filename: "set.zip" });
   expect(body).toMatchObject({ success: true, name: "set", files: 2 });

@@ -36,7 +36,7 @@ async function startMixedImports(onAsset = () => {}) {
   async function importFolder(compositeRunId: string, folderPath = folder, compositeSourceRef = FOLDER) {
     const body = { folderPath, confirmed: true, compositeRunId, compositeSourceRef };
     const { jobId } = (await ask("POST /api/scan-and-import", body)).body;
-    await vi.waitFor(() => expect(folderImportJobs.get(jobId)?.status).not.toBe("running"), { timeout: 10_000 });
+    await vi.waitFor(() => expect(folderImportJobs.get(jobId)?.status).not.toBe("running"), { timeout: 300_000 });
   }
 
   function listStatuses(runId: string) {

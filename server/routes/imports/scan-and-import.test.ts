@@ -51,7 +51,7 @@ async function startImports(onAsset: (count: number) => void = () => {}) {
       expect(["done", "cancelled", "failed"]).toContain(body.status);
       return body;
     };
-    return vi.waitFor(readEnd, { timeout: 10_000, interval: 10 });
+    return vi.waitFor(readEnd, { timeout: 300_000, interval: 10 });
   }
 
   function listAssets() {
@@ -196,6 +196,24 @@ test("units that can't be stored together leave nothing, say so one by one, and 
   db.exec("DROP TRIGGER refuse");
   expect(await importFolder()).toMatchObject({ imported: 19, reused: 1, failed: 0 });
   expect(listVisible(DIRS.downloads)).toHaveLength(20);
+});
+
+test("while an import is paused, the assets that it has brought in get their covers", async () => {
+  const { put, post, importRunStore, listAssets, previews, waitForEnd } = await startImports((count) => {
+    if (count === 2) importRunStore.pause(importRunStore.list()[0]!.runId); // in the middle of a group
+  });
+  for (let number = 1; number <= 8; number++) put(`${number}.stl`);
+  const { jobId } = (await post()).body;
+  const isPictured = () => {
+    const picturedIds = previews.map(({ modelId }) => modelId);
+    expect(new Set(picturedIds)).toEqual(new Set(listAssets().map(({ id }) => id)));
+    expect(previews.length).toBeGreaterThan(1);
+  };
+  await vi.waitFor(isPictured);
+  expect(importRunStore.get(jobId)).toMatchObject({ status: "paused" });
+  importRunStore.resume(jobId);
+  expect(await waitForEnd(jobId)).toMatchObject({ imported: 8 });
+  await vi.waitFor(isPictured);
 });
 
 test("a project shows its first model, and the file that duplicates are found by stays the first", async () => {

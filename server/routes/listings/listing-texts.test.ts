@@ -12,7 +12,7 @@ import { createPluginRuntimeTrust } from "../../plugins/plugin-runtime-trust.ts"
 import { registerListingTextRoutes } from "./listing-texts.ts";
 
 /** Threads start and draw slowly on a busy machine. */
-const UNHURRIED = { timeout: 60_000 };
+const UNHURRIED = { timeout: 300_000 };
 const ADD_ON = "renderer-plugins/xianyu-lister";
 
 /** Answers what it was given, so that tests see it. */

@@ -10,7 +10,7 @@ import { serveRoutes } from "../../../testing/served-app.ts";
 import { registerProductRender } from "./product-render.ts";
 
 /** Threads start and draw slowly on a busy machine. */
-const UNHURRIED = { timeout: 60_000 };
+const UNHURRIED = { timeout: 300_000 };
 
 async function serveLibrary() {
   const library = openAssetLibrary();

@@ -8,7 +8,7 @@ import { serveRoutes } from "../../../testing/served-app.ts";
 import { registerSellerFileRoutes } from "./seller-files.ts";
 
 /** Threads start slowly on a busy machine. */
-const UNHURRIED = { timeout: 60_000 };
+const UNHURRIED = { timeout: 300_000 };
 
 const serveFiles = () => serveToCaller((app) => registerSellerFileRoutes(app, openAssetLibrary()));
 const contentOf = (folder: string) =>

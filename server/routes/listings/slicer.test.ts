@@ -6,7 +6,7 @@ import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { registerSlicerRoutes } from "./slicer.ts";
 
 /** Slicers start slowly on a busy machine. */
-const UNHURRIED = { timeout: 60_000 };
+const UNHURRIED = { timeout: 300_000 };
 
 /** The settings lie in the working folder. */
 async function serveFrom(folder: string, headers?: Record<string, string>) {

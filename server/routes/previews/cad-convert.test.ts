@@ -40,10 +40,7 @@ function volumeOf({ pos, idx }: MeshPart): number {
   return volume;
 }
 
-/** What reads solids takes seconds to start. */
-const SOLIDS = { timeout: 60_000 };
-
-test("solids become meshes, with a word about their health", SOLIDS, async () => {
+test("solids become meshes, with a word about their health", async () => {
   const { askForMeshes, put } = await serveLibrary();
   put("a.STP", solid("triangle.step"));
   put("a.igs", solid("triangle.iges"));
@@ -60,6 +57,11 @@ test("solids become meshes, with a word about their health", SOLIDS, async () =>
   const [first, second] = parts.map(({ pos }) => Buffer.from(pos, "base64").readFloatLE(0));
   expect(second! - first!).toBe(20);
 
+  // The second solid isn't closed: only its shell is there.
+  const withShell = solid("two-solids-and-a-face.brep").toString().replace("+12 0 +12 1", "+12 0 +13 1");
+  put("shell.fcstd", zip({ "Body.brp": withShell }));
+  expect((await askForMeshes("cad-mesh", "shell.fcstd")).parts).toEqual(parts);
+
   put("open.fcstd", zip({ "Pad.BREP": solid("open-solid.brep") }));
   expect(await askForMeshes("cad-mesh", "open.fcstd")).toMatchObject({
     parts: [{ name: "Pad_part_1" }],
@@ -67,7 +69,7 @@ test("solids become meshes, with a word about their health", SOLIDS, async () =>
   });
 });
 
-test("a FreeCAD document shows its objects, and not the steps of their making", SOLIDS, async () => {
+test("a FreeCAD document shows its objects, and not the steps of their making", async () => {
   const { askForMeshes, put } = await serveLibrary();
   const objects = ["Body", "Pad", "Hidden", "Box"];
   const property = (name: string, value: string) => `<Property name="${name}" type="App::Any">${value}</Property>`;
@@ -91,7 +93,10 @@ test("a FreeCAD document shows its objects, and not the steps of their making", 
   expect(await partsOf({ "Document.xml": "<Objects", ...shapes })).toEqual([...objects, "Step"]);
 });
 
-test("solids that can't be read are refused, and the next ones are shown as ever", SOLIDS, async () => {
+/** What reads solids takes seconds to start. Had it to start anew for each file, this time would run out. */
+const ONE_START = { timeout: 60_000 };
+
+test("solids that can't be read are refused, and the next ones are shown as ever", ONE_START, async () => {
   const { ask, askForMeshes, put } = await serveLibrary();
   put("before.step", solid("triangle.step"));
   const mesh = await askForMeshes("cad-mesh", "before.step");
@@ -114,7 +119,7 @@ test("solids that can't be read are refused, and the next ones are shown as ever
     const answer = await ask("cad-mesh", path);
     expect([path, answer.status, await answer.json()]).toEqual([path, status, { error }]);
   }
-  // Each upsets the reader's memory. Had it to start anew for each, the time would run out.
+  // Each upsets the reader's memory.
   const upsetting = solid("triangle.step").toString().replaceAll("PLANE", "LINE");
   for (let number = 0; number < 40; number++) {
     put(`${number}.step`, upsetting);
@@ -124,7 +129,7 @@ test("solids that can't be read are refused, and the next ones are shown as ever
   expect(await askForMeshes("cad-mesh", "after.step")).toEqual(mesh);
 });
 
-test("what is larger than a metre is drawn less finely", SOLIDS, async () => {
+test("what is larger than a metre is drawn less finely", async () => {
   const { askForMeshes, put } = await serveLibrary();
   put("a.fcstd", zip({ "a.brp": solid("sphere-of-ten-metres.brep") }));
   const [sphere] = (await askForMeshes("cad-mesh", "a.fcstd")).parts;

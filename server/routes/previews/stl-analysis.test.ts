@@ -27,7 +27,7 @@ test("the measures of an asset's first STL file are answered and kept", async ()
   expect((await ask("POST /api/models/analyze/boxed")).body).toMatchObject({ ok: true, valid: true, ...measured });
   expect(library.getModelById("boxed")).toMatchObject(measured);
   expect((await ask("POST /api/models/analyze/vase")).body).toMatchObject({ ok: true, ...measured });
-  expect(library.getModelById("vase")).toMatchObject({ dimensions: null, triangles: null });
+  expect(library.getModelById("vase")).toMatchObject(measured); // though another file is its main one
   expect((await ask("POST /api/models/analyze/text")).body).toMatchObject({ ok: true, format: "ascii", triangles: 4 });
   expect(library.getModelById("text")).toMatchObject({ dimensions: null, triangles: null });
   expect((await ask("POST /api/models/analyze/gone")).body).toEqual({ ok: false, msg: "文件不存在" });
@@ -37,7 +37,7 @@ test("the measures of an asset's first STL file are answered and kept", async ()
   const { body } = await ask("POST /api/models/analyze-all");
   expect(body).toMatchObject({
     ok: true,
-    analyzed: 1,
+    analyzed: 2,
     results: [
       { id: "boxed", name: "boxed", valid: true },
       { id: "vase", valid: true },

@@ -5,7 +5,6 @@ import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
-import { grouped } from "../../texts/wording.ts";
 import { ownPictureNames } from "../asset-files.ts";
 import { closeFilePanel, showFilePreview } from "./file-preview.ts";
 import { createFolderCard } from "./folder-card.ts";
@@ -100,7 +99,7 @@ function showHead(asset: Asset): void {
   const pictures = ownPictureNames(asset).length + (asset.cover ? 1 : 0);
   byId("fg-title")?.replaceChildren(asset.name);
   byId("library-result-count")?.replaceChildren(translate("libraryCommand.resultCount", 1));
-  byId("stat-files")?.replaceChildren(grouped(files.length + pictures));
+  byId("stat-files")?.replaceChildren(translate("libraryCommand.fileCount", files.length + pictures));
 }
 
 /** One set of listeners serves all cards. */

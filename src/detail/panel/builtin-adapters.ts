@@ -42,7 +42,7 @@ const model3dDetailAdapter: DetailAdapter = {
     // Of a format that can't be drawn, the viewer at least says whose files these are.
     const file = model ?? files.find((candidate) => isLocalFile(candidate) && is3dFormat(candidate));
     const url = file && filePreviewUrl(asset, file);
-    if (!url) showCover(asset);
+    if (!url) showCover(asset, textWithoutModel(files));
     else if (!model) loadModelPreview(url);
     else showModel(asset, url);
   },
@@ -71,6 +71,13 @@ const fallbackDetailAdapter: DetailAdapter = {
     container.dataset.previewAdapter = "fallback";
   },
 };
+
+/** Says why there is nothing to see; below, there is nothing to click either. */
+function textWithoutModel(files: readonly AssetFileEntry[]): string | undefined {
+  if (files.length === 0) return translate("modelActions.noLocalFile");
+  const file = files.find(isLocalFile);
+  return file && translate("viewer.noBuiltinPreview", fileExtension(file).toUpperCase());
+}
 
 function showModel(asset: Asset, url: string): void {
   loadModelPreview(

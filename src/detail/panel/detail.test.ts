@@ -96,6 +96,22 @@ test("an asset that isn't loaded is read with its tags as they are, unless the u
   expect([await late, field("detail-name").textContent]).toEqual([false, "A"]);
 });
 
+test("an asset that can't be previewed says why; nobody is sent to a list without anything to click", async () => {
+  const textOf = async (files: AssetFileEntry[]) => {
+    models = [{ id: "model", name: "Model", tags: [], assetType: "3d_model", files }];
+    openDetail("model");
+    await new Promise((done) => setTimeout(done)); // a preview begins a moment later
+    const text = field("viewer-placeholder").textContent;
+    closeRightPanel();
+    return text;
+  };
+  expect(await textOf([local("ship.blend")])).toBe("BLEND file (no built-in preview)");
+  expect(await textOf([])).toBe("No local file");
+  expect(await textOf([{ name: "far.stl", url: "https://models.example/far.stl" } as AssetFileEntry])).toContain(
+    "Click a file",
+  );
+});
+
 test("what the server finds out about the open asset is shown, and what is being written stays", () => {
   openDetail("a");
   const exporting = field<HTMLButtonElement>("detail-export-btn");

@@ -61,12 +61,16 @@ test("a rule's operator and value fit its field, and a date stays in whatever fo
   choose(2, "rating");
   document.getElementById("smart-add-rule-btn")!.click();
   choose(3, "hasFiles");
+  document.getElementById("smart-add-rule-btn")!.click();
+  choose(4, "rating");
+  choose(4, "tag");
   await saveSmartFolder();
   const rules = [
     { field: "addedAfter", op: "gte", value: "2026-05-01" },
     { field: "addedAfter", op: "has", value: "2026-06-01" },
     { field: "rating", op: "eq", value: "4" },
     { field: "hasFiles", op: "has", value: "true" },
+    { field: "tag", op: "has", value: "" },
   ];
   expect(requests).toEqual([["PATCH", "/api/collections/best", { name: "Best", rules }]]);
   app.setCollections([view]);

@@ -19,6 +19,12 @@ const FIELDS = {
   hasFiles: "smartFolders.fieldHasFiles",
 } as const;
 
+/** Any other operator would leave nothing out; the fields that aren't named here have only one meaning. */
+const FITTING_OPERATORS: Readonly<Record<string, readonly [string, ...string[]]>> = {
+  tag: ["has", "not"],
+  rating: ["eq", "gte", "lte"],
+};
+
 let app: Pick<AppContext, "fetchModels" | "getCollections"> = standBy;
 let dialog: ReturnType<typeof createPageDialog> | null = null;
 /** The smart view whose rules are edited; none while a new one is made. */
@@ -98,10 +104,11 @@ function addRule({ field, op, value }: SmartRule): HTMLElement {
 /** Lets the rest of a row follow the field that was chosen in it: no rating contains another, and a date is no text. */
 function fitToField(row: HTMLElement): void {
   const [field, operator, value] = controlsOf(row);
-  if (field.value === "rating" && ["has", "not"].includes(operator.value)) operator.value = "eq";
+  const fitting = FITTING_OPERATORS[field.value];
+  if (fitting && !fitting.includes(operator.value)) operator.value = fitting[0];
   row.children[2]!.replaceWith(valueControl(field.value, ""));
-  const [, , fitting] = controlsOf(row);
-  if (fitting.type === value.type) fitting.value = value.value;
+  const [, , newValue] = controlsOf(row);
+  if (newValue.type === value.type) newValue.value = value.value;
 }
 
 function valueControl(field: string, value: string): HTMLElement {

@@ -1,5 +1,6 @@
 import type { AppContext } from "../../shell/app-context.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
+import { matchesShortcut } from "../../shell/commands/shortcut-registry.ts";
 import { byId } from "../../shell/element.ts";
 import { isPopupOpen } from "../../shell/overlays/popup.ts";
 import { decideInboxAsset, type InboxDecision } from "../inbox/inbox-decision.ts";
@@ -10,11 +11,13 @@ import { openAsset } from "../open-asset.ts";
 import { purgeFromTrash, restoreFromTrash } from "../trash.ts";
 import type { CardAction } from "./asset-card.ts";
 import { bindCardDrag } from "./card-drag.ts";
-import { bindHoverPreview, hideHoverPreview } from "./hover-preview.ts";
+import { bindHoverPreview, getHoveredAssetId, hideHoverPreview } from "./hover-preview.ts";
 
 const LIVE_CARD = ".asset-card:not(.trashed)";
 /** With Alt the arrow keys carry a card to the next place, where the order is the user's own. */
 const CARRY_STEPS: Readonly<Record<string, number>> = { ArrowLeft: -1, ArrowUp: -1, ArrowRight: 1, ArrowDown: 1 };
+/** A second press that ends further away than that is no double click. */
+const DOUBLE_CLICK_PX = 5;
 
 export type CardGestureContext = Pick<
   AppContext,
@@ -43,6 +46,10 @@ export type CardGestureContext = Pick<
 export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): void {
   /** The card that was clicked last, until something else is pressed. */
   let clickedId: string | null = null;
+  /** Where the second press of a double click began. */
+  let pressedAt = { x: 0, y: 0 };
+  /** Done when the card that was clicked last is open; null when that click opened none. */
+  let opening: Promise<void> | null = null;
   const cardActions: Record<CardAction, (asset: Asset, button: HTMLElement, event: MouseEvent) => unknown> = {
     select: ({ id }) => app.toggleSelection(id),
     delete: ({ id, name }) => app.deleteModel(id, name),
@@ -64,11 +71,11 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
   cards.addEventListener("keydown", (event) => {
     const card = event.target as HTMLElement;
     if (!card.matches(LIVE_CARD) || (event.key !== "Enter" && event.key !== " ")) return;
+    if (isForHoveredCard(event, card)) return;
     event.preventDefault();
     const { shiftKey, ctrlKey, metaKey } = event;
     card.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, shiftKey, ctrlKey, metaKey }));
-    // The details lie behind all the cards that follow; closing them leads back to this one.
-    if (event.key === "Enter" && !(shiftKey || ctrlKey || metaKey) && app.isRpOpen()) byId("right-panel")?.focus();
+    if (event.key === "Enter") void opening?.then(() => enterDetails(card.dataset.id));
   });
   cards.addEventListener("keydown", (event) => {
     const card = event.target as HTMLElement;
@@ -109,7 +116,10 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
     if (clickedId === null) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    if (event.type !== "click" || event.detail > 2) return;
+    const { type, detail, clientX, clientY } = event;
+    if (type === "mousedown") pressedAt = { x: clientX, y: clientY };
+    if (type !== "click" || detail > 2) return;
+    if (Math.hypot(clientX - pressedAt.x, clientY - pressedAt.y) > DOUBLE_CLICK_PX) return; // the card was pulled away
     clickCard(clickedId, event);
     // The browser's own "dblclick" doesn't come when what was hit has left the page.
     if (!event.ctrlKey && !event.shiftKey) app.openFolderView(clickedId);
@@ -117,6 +127,7 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
 
   function clickCard(id: string, { shiftKey, ctrlKey, metaKey }: MouseEvent): void {
     clickedId = id;
+    opening = null;
     hideHoverPreview();
     const selected = app.getSelectedIds();
     const range = shiftKey ? idsBetween(app.sortedFiltered(), app.getLastClickedId(), id) : null;
@@ -127,7 +138,12 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
     }
     app.setLastClickedId(id);
     if (ctrlKey || metaKey || selected.size > 0) app.toggleSelection(id);
-    else void openCard(id);
+    else opening = openCard(id);
+  }
+
+  /** By keyboard, the details lie behind all the cards that follow. Closing them leads back to the card. */
+  function enterDetails(id: string | undefined): void {
+    if (app.getCurrentModelId() === id) byId("detail-view")?.focus();
   }
 
   async function openCard(id: string): Promise<void> {
@@ -157,6 +173,12 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
   function findAsset(id: string): Asset | undefined {
     return app.sortedFiltered().find((asset) => asset.id === id);
   }
+}
+
+/** Whether the key previews the card under the pointer, which isn't the one that has the focus. */
+function isForHoveredCard(event: KeyboardEvent, focused: HTMLElement): boolean {
+  const hoveredId = getHoveredAssetId();
+  return hoveredId !== null && hoveredId !== focused.dataset.id && matchesShortcut(event, "quickPreview");
 }
 
 /** Both ends and all that is listed between them; null when the range has no beginning in the list. */

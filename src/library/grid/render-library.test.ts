@@ -71,6 +71,37 @@ test("Enter and Space on a card click it, with their modifiers, and nobody else 
   expect([...libraryStore.selectedIds]).toEqual(["Vase"]);
 });
 
+test("Enter on a card also leads into its details, once they are open; what only selects leads nowhere", async () => {
+  const details = document.createElement("section");
+  details.id = "detail-view";
+  details.tabIndex = -1;
+  document.body.append(details);
+  openDetailById.mockImplementation(async () => {
+    app.setCurrentModelId("Vase");
+    return true;
+  });
+  const press = async (key: string, keys: KeyboardEventInit = {}) => {
+    card("Vase").focus();
+    card("Vase").dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true, ...keys }));
+    await new Promise((done) => setTimeout(done));
+    return document.activeElement;
+  };
+  expect(await press(" ")).toBe(card("Vase"));
+  expect(await press("Enter")).toBe(details);
+  expect(await press("Enter", { ctrlKey: true })).toBe(card("Vase"));
+  app.setCurrentModelId(null);
+});
+
+test("Space is left to the card under the pointer while another one has the focus", () => {
+  const isTaken = (key: string) =>
+    !card("Vase").dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true }));
+  card("Lamp").dispatchEvent(new Event("pointerover", { bubbles: true }));
+  expect([isTaken(" "), openDetailById.mock.calls.length]).toEqual([false, 0]);
+  expect(isTaken("Enter")).toBe(true);
+  card("Vase").dispatchEvent(new Event("pointerover", { bubbles: true }));
+  expect(isTaken(" ")).toBe(true);
+});
+
 test("names and tags are shown as they are written", () => {
   assets = [asset("<b>Gear</b>", { tags: ["<i>x</i>", "", "b", "c", "d"] })];
   renderLibrary();

@@ -30,7 +30,7 @@ export function updateStats(assets?: Asset[], total?: number): void {
   const summary = assets ? null : app.getScopeSummary();
   const count = total ?? summary?.assets ?? listed.length;
   setText("library-result-count", translate("libraryCommand.resultCount", count));
-  setText("stat-files", grouped(summary?.files ?? countFiles(listed)));
+  setText("stat-files", translate("libraryCommand.fileCount", summary?.files ?? countFiles(listed)));
 }
 
 /** Draws the pills for sources and tags, and brings the search box in line with the search. */

@@ -16,7 +16,8 @@ const byId = (id: string) => document.getElementById(id)!;
 let isPanelOpen = false;
 
 document.body.innerHTML = `<input id="field"><button id="button">x</button><button id="add-btn"></button>
-  <button id="batch-delete-btn"></button><article id="card" role="button" tabindex="0"></article>
+  <button id="batch-delete-btn"></button><article id="card" class="asset-card" role="button" tabindex="0"></article>
+  <i id="part" role="button" tabindex="0"></i>
   <div id="card-grid">${"<i data-id='x'></i>".repeat(7)}</div>
   <div id="shortcuts-overlay" hidden><div role="dialog" aria-modal="true"><button>x</button></div></div>
   <div id="review-mode-overlay" aria-modal="true" hidden></div>`;
@@ -81,7 +82,13 @@ const cases: {
   { name: "over a card", keys: [" "], does: ["look at /covers/b.png"] },
   { name: "while text is typed", keys: ["t", " ", "Backspace", "r"], selected: ["a"], focus: "field", does: [] },
   { name: "on a button, which Space clicks", keys: [" ", "r"], focus: "button", does: ["fetch"] },
-  { name: "on a card, which Space opens", keys: [" "], focus: "card", does: [] },
+  { name: "on something that Space clicks like a button", keys: [" "], focus: "part", does: [] },
+  {
+    name: "on a card that leaves them to the one under the pointer",
+    keys: [" "],
+    focus: "card",
+    does: ["look at /covers/b.png"],
+  },
   {
     name: "held down",
     keys: [

@@ -28,8 +28,8 @@ let app: Pick<
 
 /** Controls that take every key for themselves. */
 const TAKES_ALL_KEYS = `${TEXT_FIELDS}, video, audio`;
-/** Controls that Enter and Space click. */
-const TAKES_CLICK_KEYS = "button, summary, a[href], [role='button']";
+/** Controls that Enter and Space click. A card has taken the key already, unless it leaves it to another one. */
+const TAKES_CLICK_KEYS = "button, summary, a[href], [role='button']:not(.asset-card)";
 
 /** What Escape closes, the first of these that is open. */
 const escapable: readonly { id: string; close: (overlay: HTMLElement) => void }[] = [

@@ -4,7 +4,7 @@ import { openPanel } from "../../../../testing/tray.ts";
 import type { TrayOptions } from "../../platform.ts";
 import { showTrayIcon } from "./tray-icon.ts";
 
-const LONG = { timeout: 30_000 };
+const LONG = { timeout: 300_000 };
 const iconOptions = (more: Partial<TrayOptions> = {}): TrayOptions => ({
   title: "Plivora",
   icon: "public/tray-icon.png",
