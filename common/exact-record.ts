@@ -163,6 +163,11 @@ export function operation<Call extends (...given: never[]) => unknown>({ plain =
   };
 }
 
+/** Refuses who lacks one of these operations. Whatever else it has doesn't matter. */
+export function requireOperations<Name extends string>(owner: { [name in Name]?: unknown }, ...names: Name[]): void {
+  if (!names.every((name) => typeof owner?.[name] === "function")) throw new RefusedValue();
+}
+
 /**
  * Tells whether a name is one of the words, however it is written: the word "apikey" finds `apiKey`, `API_KEY` and
  * `api-key`. The words stand in one text, with blanks or line breaks between them.

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { nameIsOneOf } from "./exact-record.ts";
-import { type CopyRules, createPlainCopier } from "./plain-copy.ts";
+import { type CopyRules, copyPlain, newCount } from "./plain-copy.ts";
 
 test("a copy is frozen throughout and shares nothing with what was given", () => {
   const given = JSON.parse('{ "b": [1, null, { "c": true }], "a": "x", "__proto__": { "d": 1 } }');
-  const copy = createPlainCopier({ maxDepth: 3 })(given) as typeof given;
+  const copy = copyPlain(given, { maxDepth: 3 }) as typeof given;
   expect(copy).toStrictEqual(given);
   expect(Object.keys(copy)).toEqual(["b", "a", "__proto__"]);
   expect([copy, copy.b, copy.b[2]].every(Object.isFrozen)).toBe(true);
@@ -23,35 +23,36 @@ const LIMITS: { [Rule in keyof CopyRules]: [rule: CopyRules[Rule], fits: unknown
 };
 for (const [name, [rule, fits, tooMuch]] of Object.entries(LIMITS)) {
   test(`${name} is kept`, () => {
-    const copier = () => createPlainCopier({ maxDepth: 9, [name]: rule });
-    expect(copier()(fits)).toEqual(fits);
+    const rules = { maxDepth: 9, [name]: rule };
+    expect(copyPlain(fits, rules)).toEqual(fits);
     const reason = name === "isForbidden" ? "forbidden" : "invalid";
-    expect(() => copier()(tooMuch)).toThrow(expect.objectContaining({ reason }));
+    expect(() => copyPlain(tooMuch, rules)).toThrow(expect.objectContaining({ reason }));
   });
 }
 
 for (const value of [Number.NaN, undefined, () => {}, 1n, new Date(), new Map()]) {
   test(`${Object.prototype.toString.call(value)} is no plain data`, () => {
-    expect(() => createPlainCopier({ maxDepth: 9 })([value])).toThrow("invalid");
+    expect(() => copyPlain([value], { maxDepth: 9 })).toThrow("invalid");
   });
 }
 
-test("copies of one copier are counted together and share no part; others may still be kept apart", () => {
+test("copies of one count are counted together and share no part; others may still be kept apart", () => {
   const part = {};
-  const copy = createPlainCopier({ maxDepth: 9, maxValues: 3 });
-  copy([1]);
-  expect(() => copy([1])).toThrow();
+  const rules = { maxDepth: 9, maxValues: 3 };
+  const count = newCount();
+  copyPlain([1], rules, count);
+  expect(() => copyPlain([1], rules, count)).toThrow();
 
   const met = new Set<object>();
-  createPlainCopier({ maxDepth: 9 }, met)([part]);
-  expect(() => createPlainCopier({ maxDepth: 9 }, met)(part)).toThrow();
+  copyPlain([part], rules, newCount(met));
+  expect(() => copyPlain(part, rules, newCount(met))).toThrow();
 });
 
 test("where parts may repeat, a record that holds itself is still refused", () => {
   const part = { a: 1 };
   const endless: unknown[] = [];
   endless.push(endless);
-  const copy = createPlainCopier({ maxDepth: 9, allowsRepeats: true });
-  expect(copy([part, part])).toEqual([part, part]);
-  expect(() => copy(endless)).toThrow();
+  const rules = { maxDepth: 9, allowsRepeats: true };
+  expect(copyPlain([part, part], rules)).toEqual([part, part]);
+  expect(() => copyPlain(endless, rules)).toThrow();
 });

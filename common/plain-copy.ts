@@ -1,4 +1,4 @@
-import { byteLength, type Check, isPlainRecord, plainList, plainRecord, RefusedValue } from "./exact-record.ts";
+import { byteLength, isPlainRecord, plainList, plainRecord, RefusedValue } from "./exact-record.ts";
 
 /** What may be copied. A limit that is left out doesn't hold. */
 export interface CopyRules {
@@ -29,23 +29,31 @@ const UNLIMITED = {
   allowsRepeats: false,
 } satisfies Partial<CopyRules>;
 
-/**
- * Makes a check that answers frozen deep copies of plain data: null, booleans, finite numbers, texts, lists and records.
- * It counts on from one copy to the next. Copies that are counted apart but may share no parts are given the same `met`.
- */
-export function createPlainCopier(rules: CopyRules, met = new Set<object>()): Check<unknown> {
+/** What has been copied so far, for copies that are held to the limits together. */
+export interface CopyCount {
+  values: number;
+  textBytes: number;
+  /** The records and lists. */
+  met: Set<object>;
+}
+
+/** Copies that are counted apart but may share no parts are given the same `met`. */
+export function newCount(met = new Set<object>()): CopyCount {
+  return { values: 0, textBytes: 0, met };
+}
+
+/** A frozen deep copy of plain data: null, booleans, finite numbers, texts, lists and records. Anything else is refused. */
+export function copyPlain(value: unknown, rules: CopyRules, count = newCount()): unknown {
   const limits: Required<CopyRules> = { ...UNLIMITED, ...rules };
-  let values = 0;
-  let allTextBytes = 0;
-  return (value) => copy(value, 0);
+  return copy(value, 0);
 
   function copy(value: unknown, depth: number): unknown {
-    values++;
-    if (values > limits.maxValues || depth > limits.maxDepth) throw new RefusedValue();
+    count.values++;
+    if (count.values > limits.maxValues || depth > limits.maxDepth) throw new RefusedValue();
     if (value === null || typeof value === "boolean" || Number.isFinite(value)) return value;
     if (typeof value === "string") return countedText(value);
-    if (typeof value !== "object" || (met.has(value) && !limits.allowsRepeats)) throw new RefusedValue();
-    met.add(value);
+    if (typeof value !== "object" || (count.met.has(value) && !limits.allowsRepeats)) throw new RefusedValue();
+    count.met.add(value);
     return Object.freeze(isPlainRecord(value) ? copyRecord(value, depth) : copyList(value, depth));
   }
 
@@ -66,8 +74,8 @@ export function createPlainCopier(rules: CopyRules, met = new Set<object>()): Ch
 
   function countedText(text: string): string {
     const bytes = byteLength(text);
-    allTextBytes += bytes;
-    if (bytes > limits.maxTextBytes || allTextBytes > limits.maxAllTextBytes) throw new RefusedValue();
+    count.textBytes += bytes;
+    if (bytes > limits.maxTextBytes || count.textBytes > limits.maxAllTextBytes) throw new RefusedValue();
     return text;
   }
 }

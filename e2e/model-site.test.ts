@@ -8,6 +8,8 @@ import { handsIn, useHands } from "./hands.ts";
 
 const HOST = "models.example";
 const SITE = `https://${HOST}`;
+/** The first page starts a second browser, which takes a busy machine more than half a minute. */
+const PATIENCE_MS = 180_000;
 /** Where things are on the site's pages. */
 const PLACES = { first: [100, 40], second: [300, 40], third: [500, 40] } as const;
 
@@ -43,9 +45,9 @@ test("a model site works in a tab, gives way to dialogs, and knows its visitor a
       const seen = asked().filter((path) => path.startsWith("/seen/"));
       const last = seen.sort((one, other) => timeOf(one) - timeOf(other)).at(-1); // they can overtake each other
       expect(last).toMatch(`/${state}?`);
-    }, 300_000);
+    }, PATIENCE_MS);
   const isOpen = async (path: string) => {
-    await vi.waitFor(() => expect(asked()).toContain(path), 30_000);
+    await vi.waitFor(() => expect(asked()).toContain(path), PATIENCE_MS);
     await isSeen("visible");
   };
 
@@ -86,4 +88,4 @@ test("a model site works in a tab, gives way to dialogs, and knows its visitor a
   await killWindow(again, userData);
   // Neither the window's browser nor that of the tabs has spoken with anybody by itself.
   expect(outside.requests.filter(({ url }) => new URL(url).hostname !== HOST)).toEqual([]);
-}, 240_000);
+}, 900_000);

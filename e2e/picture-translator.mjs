@@ -8,6 +8,7 @@ const translator = createOcrTranslationComposition({
     registerWorker: (registration) => post("/api/workers/register", registration),
     heartbeat: (workerId) => post(`/api/workers/${workerId}/heartbeat`, {}),
     leaseTask,
+    renewLease: reportAs("renew"),
     updateProgress: reportAs("progress"),
     completeTask: reportAs("complete"),
     failTask: reportAs("fail"),

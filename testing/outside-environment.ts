@@ -1,5 +1,6 @@
 import { chmodSync } from "node:fs";
 import { join } from "node:path";
+import { findBrowser } from "../desktop/toolkit/browser/find-browser.ts";
 import { type CertificateAuthority, trustAuthority } from "./certificates.ts";
 import { setEnvironment } from "./environment.ts";
 import { createTestFolder, putFile } from "./folders.ts";
@@ -10,14 +11,15 @@ import "./outside-route.mjs";
  * answers how to end that.
  */
 export function leadOutsideTo(port: number, authority: CertificateAuthority): () => void {
-  const { NODE_OPTIONS = "", CHROMIUM_PATH } = process.env;
+  const { NODE_OPTIONS = "" } = process.env;
+  const browser = findBrowser();
   const restoreEnvironment = setEnvironment({
     PLIVORA_OUTSIDE_PORT: String(port),
     HTTP_PROXY: "", // the developer's own proxy has no part in it
     HTTPS_PROXY: "",
     NODE_OPTIONS: `${NODE_OPTIONS} --import=${new URL("outside-route.mjs", import.meta.url)}`,
     NODE_EXTRA_CA_CERTS: putFile(join(createTestFolder(), "authority.pem"), authority.certificate),
-    ...(CHROMIUM_PATH && { CHROMIUM_PATH: wrapBrowser(CHROMIUM_PATH, port, authority) }),
+    ...(browser && { CHROMIUM_PATH: wrapBrowser(browser, port, authority) }),
   });
   const endTrust = trustAuthority(authority);
   return () => {

@@ -8,7 +8,8 @@ import { setEnvironment } from "./environment.ts";
 export async function openTestScreen(): Promise<() => Promise<void>> {
   // Left to itself the server can take a number whose files in /tmp belong to one in another network namespace.
   const display = `:${randomInt(1000, 50_000)}`;
-  const server = spawn("Xvfb", [display, "-displayfd", "1", "-screen", "0", "1600x1000x24"], {
+  // A busy machine lets go of a key late: without "-r", it would be typed several times.
+  const server = spawn("Xvfb", [display, "-r", "-displayfd", "1", "-screen", "0", "1600x1000x24"], {
     stdio: ["ignore", "pipe", "ignore"],
   });
   await once(createInterface({ input: server.stdout }), "line");

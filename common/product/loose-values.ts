@@ -42,7 +42,8 @@ export function compact<Compacted extends object>(record: Compacted): Compacted 
   return Object.fromEntries(kept) as Compacted;
 }
 
-function isEmpty(value: unknown): boolean {
+/** True for what a record doesn't keep. */
+export function isEmpty(value: unknown): boolean {
   if (value === undefined || value === null || value === "") return true;
   if (Array.isArray(value)) return value.length === 0;
   return isPlainRecord(value) && Object.keys(value).length === 0;

@@ -1,5 +1,5 @@
 import { isPlainRecord, type UnknownRecord } from "../exact-record.ts";
-import { assetKindFromName, isDocumentName, isImageName, isVideoName } from "./file-kinds.ts";
+import { assetKindFromName, isImageName, isVideoName } from "./file-kinds.ts";
 import { compact, firstText, listOf, numberOf, textOf } from "./loose-values.ts";
 
 export const PRODUCTPACK_MEDIA_ROLES = [
@@ -118,10 +118,18 @@ export function guessMediaRole(input: unknown, index = 0): ProductMediaRole {
 }
 
 function guessFromName(name: string, index: number): ProductMediaRole {
-  const lowerCased = name.toLowerCase();
-  const said = ROLE_WORDS.find(([, words]) => words.some((word) => lowerCased.includes(word)));
-  if (said) return said[0];
-  if (isVideoName(name)) return "video";
-  if (isDocumentName(name) || !isImageName(name)) return "document";
+  if (isImageName(name)) return guessPictureRole(name, index);
+  return roleInName(name) ?? (isVideoName(name) ? "video" : "document");
+}
+
+/** For what is a picture, whatever it is called: "mug texture.png" has "text" in its name, and is no document. */
+export function guessPictureRole(name: string, index: number): ProductMediaRole {
+  const said = roleInName(name);
+  if (said && said !== "document") return said;
   return index === 0 ? "main_image" : "gallery_image";
+}
+
+function roleInName(name: string): ProductMediaRole | undefined {
+  const lowerCased = name.toLowerCase();
+  return ROLE_WORDS.find(([, words]) => words.some((word) => lowerCased.includes(word)))?.[0];
 }

@@ -1,4 +1,4 @@
-import { recordOrEmpty, type UnknownRecord } from "../exact-record.ts";
+import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../exact-record.ts";
 import { compact, firstText, listOf, normalizeStringArray, numberOf } from "./loose-values.ts";
 import { normalizeMediaList, type ProductMediaItem } from "./product-media.ts";
 import { normalizeVariants, type ProductVariant } from "./product-variants.ts";
@@ -126,10 +126,13 @@ export function normalizeProductPackProperties(input: unknown, options: RecordOp
   });
 }
 
-/** Older records have these fields at their top level, where they are looked for when the logistics lack them. */
+/**
+ * Older records have these fields at their top level, where they are looked for when the logistics lack them. A map there
+ * is none of them: analysed models have their own size, not that of a parcel, under "dimensions".
+ */
 function normalizeLogistics(value: unknown, record: UnknownRecord = {}): ProductLogistics {
   const logistics = recordOrEmpty(value);
-  const textField = (name: string) => firstText(logistics[name] ?? record[name]);
+  const textField = (name: string) => firstText(logistics[name] ?? (isPlainRecord(record[name]) ? null : record[name]));
   return compact({
     weightG: numberOf(logistics.weightG ?? logistics.weight ?? record.weightG ?? record.weight),
     dimensions: textField("dimensions"),

@@ -73,7 +73,7 @@ export function setupExportIPC(context: Context): void {
     if (!destination) return refusedPreflight(DESTINATION_EXPIRED);
     try {
       const productId = productOf(request);
-      if (productId) return await checkProductPack(productId, destination, context);
+      if (productId) return await checkProductPack(productId, { destination, folders }, context);
       return (await prepareExport(request, { destination, folders })).preflight;
     } catch (error) {
       const fallback = { errorCode: "preflight_failed", error: "Export preflight failed" };

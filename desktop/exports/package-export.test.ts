@@ -47,6 +47,13 @@ test("a product leaves as one package, which takes nobody's name", async () => {
   expect(readdirSync(chosen).sort()).toEqual(["Lamp (2).productpack", "Lamp.productpack"]);
 });
 
+test("a folder inside the library is refused before the export begins", async () => {
+  const { answers, context, exportLamp } = await openPackageExporter();
+  answers.open = () => [context.folders.downloads];
+  const refusal = { errorCode: "destination_inside_library" };
+  expect(await exportLamp()).toMatchObject({ preflight: { ready: false, ...refusal }, receipt: refusal });
+});
+
 test("a package that can't be finished leaves nothing", async () => {
   const { call, chosen, file, exportLamp } = await openPackageExporter(({ runId }) =>
     call("cancel-export-to-computer", runId),

@@ -37,12 +37,13 @@ const notEnoughSpace = ({ requiredBytes, availableBytes }: ExportSpace) =>
     availableBytes,
   });
 
-/** Looks whether a product can be exported as a package. */
+/** Looks whether a product can be exported as a package to that folder. */
 export async function checkProductPack(
   productId: string,
-  destination: string,
+  { destination, folders }: Pick<ExportJob, "destination" | "folders">,
   { localApiJson }: Pick<LocalApi, "localApiJson">,
 ) {
+  requireExportDestination(destination, folders);
   const check = await localApiJson<PackageCheck>("GET", `${pathOf(productId)}/export-preflight`);
   const space = await measureExportSpace(destination, check.totalBytes);
   const insufficientSpace = isShort(space);
@@ -62,8 +63,7 @@ export async function performProductPackExport(
   { runId, destination, folders, signal, onProgress }: ExportJob,
   localApi: Pick<LocalApi, "localApiJson" | "localApiDownloadFile">,
 ): Promise<ExportReceipt> {
-  requireExportDestination(destination, folders);
-  const check = await checkProductPack(productId, destination, localApi);
+  const check = await checkProductPack(productId, { destination, folders }, localApi);
   if (check.missing.length > 0) throw attachmentsMissing(check.missing);
   if (check.insufficientSpace) throw notEnoughSpace(check);
 

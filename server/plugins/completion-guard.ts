@@ -1,6 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { type Check, exactRecord, orNull, text, wholeNumber } from "../../common/exact-record.ts";
-import { createPlainCopier } from "../../common/plain-copy.ts";
+import { copyPlain } from "../../common/plain-copy.ts";
 import { equalInConstantTime } from "../core/constant-time.ts";
 
 /** What a window shows. Its main frame is another one as soon as it holds another document. */
@@ -82,7 +82,7 @@ function cancel(callId: string): void {
 function readAnswer(payload: unknown): ToolAnswer | null {
   const check = exactRecord<Pick<ToolAnswer, "callId" | "nonce">, Pick<ToolAnswer, "result" | "error">>(
     { callId: text(), nonce: text() },
-    { result: createPlainCopier(MAX_RESULT), error: orNull(errorOrItsMessage) },
+    { result: (result) => copyPlain(result, MAX_RESULT), error: orNull(errorOrItsMessage) },
   );
   try {
     const answer = check(payload);

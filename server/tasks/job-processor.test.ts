@@ -6,12 +6,9 @@ import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { addJobRow, readJobRow } from "../../testing/jobs.ts";
 import { openTestLibrary } from "../../testing/library.ts";
 import type { JobRow } from "./batch-task.ts";
-import {
-  type JobProcessorOptions,
-  postponeOwnJobs,
-  selectEligiblePendingJob,
-  startJobProcessor,
-} from "./job-processor.ts";
+import { type JobProcessorOptions, postponeOwnJobs, startJobProcessor } from "./job-processor.ts";
+import { OWN_JOB_TYPES } from "./job-runs.ts";
+import { selectEligiblePendingJob } from "./next-job.ts";
 
 let db: Database;
 /** How the analyses of the assets stand. */
@@ -38,14 +35,14 @@ afterEach(() => {
 
 test("the most urgent job comes first, then the oldest; those of plug-ins that aren't allowed wait", () => {
   const blocked = addJob({ priority: 9, actor_type: "plugin", actor_id: "off" });
-  const older = addJob({ createdAt: "2030-01-01" });
-  addJob({ createdAt: "2020-01-01" });
+  addJob({ createdAt: "2030-01-01" });
+  const older = addJob({ createdAt: "2020-01-01" });
   const allowed = addJob({ priority: 5, actor_type: "plugin", actor_id: "on" });
   addJob({ priority: 99, type: "image.watermark" });
 
   const isAllowed = (pluginId: string) => pluginId === "on";
   const order = [1, 2].map(() => {
-    const { id } = selectEligiblePendingJob(db, isAllowed)!;
+    const { id } = selectEligiblePendingJob(db, OWN_JOB_TYPES, isAllowed)!;
     db.prepare("UPDATE job_queue SET status = 'done' WHERE id = ?").run(id);
     return id;
   });

@@ -1,11 +1,10 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
-import { prepared } from "../db/prepared.ts";
 import { withRareCheckpoints } from "../db/rare-checkpoints.ts";
 import type { JobRow } from "./batch-task.ts";
 import { recoverInterruptedJobs, releaseRunningJobs } from "./interrupted-jobs.ts";
 import { type JobServices, OWN_JOB_TYPES, runJob } from "./job-runs.ts";
-import { firstAllowed, type IsPluginReleaseAllowed } from "./next-job.ts";
+import { type IsPluginReleaseAllowed, selectEligiblePendingJob } from "./next-job.ts";
 
 export interface JobProcessorOptions extends JobServices {
   /** Jobs of other plug-ins wait. */
@@ -51,7 +50,7 @@ export function startJobProcessor({ isPluginReleaseAllowed = () => false, ...ser
 
   function takeNext(): JobRow | null {
     const mayBegin = timer === ownTimer && performance.now() >= (postponedUntil.get(services.db) ?? 0);
-    return mayBegin ? selectEligiblePendingJob(services.db, isPluginReleaseAllowed) : null;
+    return mayBegin ? selectEligiblePendingJob(services.db, OWN_JOB_TYPES, isPluginReleaseAllowed) : null;
   }
 
   async function runFrom(first: JobRow): Promise<void> {
@@ -74,17 +73,4 @@ export function startJobProcessor({ isPluginReleaseAllowed = () => false, ...ser
       isBusy = false;
     }
   }
-}
-
-/** The next job to run: the most urgent, and of these the oldest. */
-export function selectEligiblePendingJob(db: Database, isPluginReleaseAllowed: IsPluginReleaseAllowed): JobRow | null {
-  const pending = prepared<[string], JobRow>(
-    db,
-    `
-      SELECT * FROM job_queue
-      WHERE type IN (SELECT value FROM json_each(?)) AND status = 'pending'
-      ORDER BY priority DESC, id
-    `,
-  );
-  return firstAllowed(pending.iterate(JSON.stringify(OWN_JOB_TYPES)), isPluginReleaseAllowed);
 }

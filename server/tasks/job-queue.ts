@@ -86,26 +86,6 @@ export function removePendingJobs(db: Database, type: string, modelId: string | 
   `).run({ type, modelId });
 }
 
-/** The next job of a type that its own module works off: the most urgent, and of these the oldest. It counts as begun. */
-export function takeOldestJob(
-  db: Database,
-  type: string,
-  status: "processing" | "running" = "processing",
-): JobRow | undefined {
-  return db
-    .prepare<[string, string], JobRow>(`
-      UPDATE job_queue SET status = ?, startedAt = datetime('now')
-      WHERE id = (
-        SELECT id FROM job_queue
-        WHERE type = ? AND status = 'pending'
-        ORDER BY priority DESC, createdAt, id
-        LIMIT 1
-      )
-      RETURNING *
-    `)
-    .get(status, type);
-}
-
 /** Lets the jobs begin anew that somebody took and never ended. */
 export function returnBegunJobs(db: Database, type: string): void {
   db.prepare("UPDATE job_queue SET status = 'pending' WHERE type = ? AND status IN ('processing', 'running')").run(

@@ -1,4 +1,5 @@
 import type { Database } from "better-sqlite3";
+import { prepared } from "../db/prepared.ts";
 import type { JobRow } from "./batch-task.ts";
 
 /** Whether a plug-in may run now. Until it may, its jobs wait. */
@@ -6,39 +7,55 @@ export type IsPluginReleaseAllowed = (pluginId: string) => boolean;
 
 type WaitingJob = Pick<JobRow, "id" | "actor_type" | "actor_id">;
 
+/** Whoever works jobs off begins with the most urgent one, and of equally urgent ones with the oldest. */
+const ORDER = "ORDER BY priority DESC, createdAt, id";
+
 /** Without this index, a worker that asks for a job reads all that wait, whatever they are: after an import, 100,000. */
 export function indexWaitingJobs(db: Database): void {
   db.exec("CREATE INDEX IF NOT EXISTS idx_job_next ON job_queue(type, status, priority DESC, createdAt, id)");
 }
 
-/** The id of the most urgent job of these types that nobody has begun; of equally urgent ones, of the oldest. */
-export function findNextJob(
+/** The next job of these types that nobody has begun and that may run now. */
+export function selectEligiblePendingJob(
   db: Database,
   types: readonly string[],
   isPluginReleaseAllowed: IsPluginReleaseAllowed,
-): number | undefined {
+): JobRow | null {
   // Only within one type does the index give the order.
-  const waiting = db.prepare<[string], WaitingJob>(`
-    SELECT id, actor_type, actor_id FROM job_queue
-    WHERE type = ? AND status = 'pending' AND cancelRequested = 0
-    ORDER BY priority DESC, createdAt, id
-  `);
+  const waiting = prepared<[string], WaitingJob>(
+    db,
+    `
+      SELECT id, actor_type, actor_id FROM job_queue
+      WHERE type = ? AND status = 'pending' AND cancelRequested = 0
+      ${ORDER}
+    `,
+  );
   const firstOfEach = types.map((type) => firstAllowed(waiting.iterate(type), isPluginReleaseAllowed)?.id);
-  return db
-    .prepare<[string], number>(`
-      SELECT id FROM job_queue
-      WHERE id IN (SELECT value FROM json_each(?))
-      ORDER BY priority DESC, createdAt, id
-    `)
-    .pluck()
-    .get(JSON.stringify(firstOfEach));
+  const first = prepared<[string], JobRow>(
+    db,
+    `SELECT * FROM job_queue WHERE id IN (SELECT value FROM json_each(?)) ${ORDER} LIMIT 1`,
+  );
+  return first.get(JSON.stringify(firstOfEach)) ?? null;
+}
+
+/** The next job of a type that its own module works off. It counts as begun. */
+export function takeNextJob(
+  db: Database,
+  type: string,
+  status: "processing" | "running" = "processing",
+): JobRow | undefined {
+  return prepared<[string, string], JobRow>(
+    db,
+    `
+      UPDATE job_queue SET status = ?, startedAt = datetime('now')
+      WHERE id = (SELECT id FROM job_queue WHERE type = ? AND status = 'pending' ${ORDER} LIMIT 1)
+      RETURNING *
+    `,
+  ).get(status, type);
 }
 
 /** The first job that may run now. */
-export function firstAllowed<Job extends Pick<JobRow, "actor_type" | "actor_id">>(
-  jobs: Iterable<Job>,
-  isPluginReleaseAllowed: IsPluginReleaseAllowed,
-): Job | null {
+function firstAllowed(jobs: Iterable<WaitingJob>, isPluginReleaseAllowed: IsPluginReleaseAllowed): WaitingJob | null {
   const refused = new Set<string>(); // the answer takes reading the plug-in's files, and it may have thousands of jobs
   for (const job of jobs) {
     if (job.actor_type !== "plugin") return job;

@@ -71,6 +71,13 @@ test("neither a bad product number nor a login gets through", async () => {
   expect(asked).toEqual([{ productId: "7" }]);
 });
 
+test("without somebody who reads the products, no collector is put together", () => {
+  const browser = () => createProductpackBrowserComposition({ ...options(), browserCollector: {} as never });
+  const service = () => createProductpackCompatibleComposition({ ...options(), compatibleClient: undefined as never });
+  expect(browser).toThrow("ProductPack browser composition is invalid.");
+  expect(service).toThrow("ProductPack compatible composition is invalid.");
+});
+
 test("a collector that can't be named isn't put together", () => {
   const implementation = { collect: () => rawProduct };
   const one = { ...options(), mode: "official-api", implementation } as const;

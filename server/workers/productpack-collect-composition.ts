@@ -1,3 +1,4 @@
+import { requireOperations } from "../../common/exact-record.ts";
 import { fixedFailures, orFail } from "../../common/fixed-failures.ts";
 import {
   type BrowserCollector,
@@ -30,6 +31,7 @@ export function createProductpackCollectComposition({
   ...options
 }: LeaseLoopOptions & Omit<TaobaoProvider, "id"> & { providerId: string }) {
   return orFail(collectInvalid, () => {
+    requireOperations(implementation, "collect");
     const taobaoProvider = createTaobaoProviderInterface({ id, mode, implementation });
     const productpackCollectHandler = createProductpackCollectHandler({ taobaoProvider });
     const { metadata, ...loop } = createProductpackCollectWorker({ ...options, productpackCollectHandler });
@@ -42,7 +44,10 @@ export function createProductpackBrowserComposition({
   browserCollector,
   ...options
 }: LeaseLoopOptions & { browserCollector: BrowserCollector }) {
-  return orFail(browserInvalid, () => composeWith(createTaobaoBrowserSessionProvider({ browserCollector }), options));
+  return orFail(browserInvalid, () => {
+    requireOperations(browserCollector, "collect");
+    return composeWith(createTaobaoBrowserSessionProvider({ browserCollector }), options);
+  });
 }
 
 /** One that asks a service for them. */
@@ -50,7 +55,10 @@ export function createProductpackCompatibleComposition({
   compatibleClient,
   ...options
 }: LeaseLoopOptions & { compatibleClient: CompatibleClient }) {
-  return orFail(compatibleInvalid, () => composeWith(createTaobaoCompatibleApiProvider({ compatibleClient }), options));
+  return orFail(compatibleInvalid, () => {
+    requireOperations(compatibleClient, "fetchProduct");
+    return composeWith(createTaobaoCompatibleApiProvider({ compatibleClient }), options);
+  });
 }
 
 function composeWith(source: ReturnType<typeof createTaobaoBrowserSessionProvider>, options: LeaseLoopOptions) {

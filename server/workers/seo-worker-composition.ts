@@ -1,3 +1,4 @@
+import { requireOperations } from "../../common/exact-record.ts";
 import { fixedFailures, orFail } from "../../common/fixed-failures.ts";
 import { createSeoProcessor, type ModelGateway } from "../listings/seo/seo-processor.ts";
 import { createSeoRules } from "../listings/seo/seo-rules.ts";
@@ -13,6 +14,7 @@ export function createSeoWorkerComposition({
   ...options
 }: LeaseLoopOptions & { modelGateway: ModelGateway }) {
   return orFail(failures.invalid, () => {
+    requireOperations(modelGateway, "invoke");
     const seoProcessor = createSeoProcessor({ modelGateway, seoRules: createSeoRules() });
     const seoWorkerHandler = createSeoWorkerHandler({ seoProcessor });
     const { start, stop, tick } = createSeoWorker({ ...options, seoWorkerHandler });

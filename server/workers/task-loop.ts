@@ -7,6 +7,8 @@ export interface WorkerRuntime {
   registerWorker(registration: Registration): unknown;
   heartbeat(workerId: string): SoonerOrLater<Pick<Heartbeat, "activeTasks">>;
   leaseTask(workerId: string, terms: { leaseSeconds: number }): SoonerOrLater<WorkerLease | null>;
+  /** Where it is missing, no task may take longer than its lease. */
+  renewLease?(workerId: string, taskId: string, terms: { leaseToken: string; leaseSeconds: number }): unknown;
   updateProgress: Report;
   completeTask: Report;
   failTask: Report;

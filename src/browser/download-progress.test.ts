@@ -103,6 +103,13 @@ test("an import that can be tried again stays in view, and is tried again", asyn
   expect(bubble()).toBeNull();
 });
 
+test("a desktop without tabs has no downloads to show, and the page goes on", async () => {
+  vi.resetModules();
+  window.desktopBridge = { isDesktop: true } as typeof window.desktopBridge;
+  const { initDownloadProgress } = await import("./download-progress.ts");
+  expect(() => initDownloadProgress(app)).not.toThrow();
+});
+
 test("an asset has one receipt, which leads to it and back to the web page", async () => {
   finish("a", "1");
   finish("again", "1", true);

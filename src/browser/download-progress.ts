@@ -40,9 +40,10 @@ let app: Pick<AppContext, "fetchModels"> = standBy;
 export function initDownloadProgress(given: typeof app): void {
   app = given;
   const bridge = desktopBridge();
-  bridge?.onDlProgress(updateDownloadProgress);
-  bridge?.onFileDownloadFailed(failDownload);
-  bridge?.onFileDownloaded(finishDownload);
+  if (!bridge?.retryDownloadImport) return; // a desktop without tabs downloads nothing
+  bridge.onDlProgress(updateDownloadProgress);
+  bridge.onFileDownloadFailed(failDownload);
+  bridge.onFileDownloaded(finishDownload);
   byId("dl-progress-retry")?.addEventListener("click", () => void handleDownloadRetry());
   byId("dl-progress-close")?.addEventListener("click", () => activeKey && dropDownloadRecord(activeKey));
 }

@@ -22,9 +22,9 @@ const productDetailAdapter: DetailAdapter = {
   label: translate("productPreview.moduleTitle"),
   priority: 100,
   canHandle: ({ assetType }) => assetType === "product",
-  canLeave: () => !card?.isSaving() && mayDropEdits(),
+  canLeave: () => !card?.isSaving() && confirmDroppingEdits(),
   render(container, asset) {
-    if (card?.productId === asset.id && !isWorn()) {
+    if (card?.productId === asset.id && !confirmReplacement()) {
       card.show(asset);
       return;
     }
@@ -37,13 +37,17 @@ const productDetailAdapter: DetailAdapter = {
   destroy: closeCard,
 };
 
-/** Whether the card has to give way to a new one: it speaks another language, or can't save its edits any more. */
-function isWorn(): boolean {
-  if (card?.isOutdated()) return mayDropEdits();
+/**
+ * Whether the card gives way to a new one: it speaks another language, or can't save its edits any more. Then the user is
+ * asked whether these may go.
+ */
+function confirmReplacement(): boolean {
+  if (card?.isOutdated()) return confirmDroppingEdits();
   return card?.language !== currentLanguage() && !card?.hasUnsaved();
 }
 
-function mayDropEdits(): boolean {
+/** Asks the user, when there are edits to lose. */
+function confirmDroppingEdits(): boolean {
   return !card?.hasUnsaved() || confirm(translate("productPreview.unsavedConfirm"));
 }
 

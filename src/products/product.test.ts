@@ -40,6 +40,21 @@ test("two pictures of the same name keep what is said of each, and are counted o
   ]);
 });
 
+test("a linked picture without a file that the page can show is there all the same, and keeps its role", () => {
+  const linked = (id: string, more: object): Asset => ({ ...asset(id, []), assetType: "image", ...more });
+  const inPlace = linked("photo", { folder: "/home/ann", cover: "photo_auto.png", files: [{ name: "photo.png" }] });
+  const drawing = linked("logo", { files: [file("logo.svg")] });
+  const product = toProduct(asset("lamp", [file("lamp.png")]), [inPlace, drawing]);
+  expect(product.files.map(({ file, role, url }) => [file.name, role, url])).toEqual([
+    ["lamp.png", "main_image", "/downloads/lamp.png"],
+    ["photo.png", "gallery_image", "/covers/photo_auto.png"],
+    ["logo.svg", "gallery_image", null],
+  ]);
+  const media = applyRoles(product, ({ asset }) => (asset.id === "lamp" ? "gallery_image" : "size_chart"));
+  const again = toProduct(asset("lamp", [file("lamp.png")], media), [inPlace, drawing]);
+  expect(again.files.map(({ role }) => role)).toEqual(["gallery_image", "size_chart", "size_chart"]);
+});
+
 test("a picture that nobody has described is guessed by its name, and is never a document", () => {
   const files = [file("lamp.stl"), file("texture.png"), file("close-up.png"), file("b.png"), file("manual.pdf")];
   const product = toProduct(asset("lamp", files), []);

@@ -1,13 +1,11 @@
+import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { findDescribedFiles } from "../../common/product/described-files.ts";
 import { assetKindFromName, type ProductFileKind } from "../../common/product/file-kinds.ts";
-import {
-  guessMediaRole,
-  normalizeMediaRole,
-  type ProductMediaItem,
-  type ProductMediaRole,
-} from "../../common/product/product-media.ts";
+import { decidePictureRoles } from "../../common/product/picture-roles.ts";
+import type { ProductMediaItem, ProductMediaRole } from "../../common/product/product-media.ts";
 import { type ProductPackRecord, readProductRecord } from "../../common/product/product-record.ts";
-import { isLocalFile, type LocalFile } from "../detail/asset-files.ts";
+import { filePreviewUrl, isLocalFile } from "../detail/asset-files.ts";
+import { assetCoverUrl } from "../shell/assets/asset-addresses.ts";
 import type { Asset } from "../shell/assets/library-records.ts";
 
 /** A product with everything that belongs to it. */
@@ -15,15 +13,17 @@ export interface Product {
   asset: Asset;
   record: ProductPackRecord;
   linkedAssets: readonly Asset[];
-  /** Its own, then those of the linked assets. */
+  /** Its own, then those of the linked assets. Each linked picture has one, wherever it lies. */
   files: readonly ProductFile[];
 }
 
 export interface ProductFile {
   /** Whose file it is: the product itself, or a linked asset. */
   asset: Asset;
-  file: LocalFile;
+  file: AssetFileEntry;
   kind: ProductFileKind;
+  /** Where the page can see it; null for a picture that browsers can't show and that has no cover. */
+  url: string | null;
   /** Of pictures, videos and documents. */
   role?: ProductMediaRole;
   /** What the product says of it. */
@@ -32,23 +32,36 @@ export interface ProductFile {
 
 export function toProduct(asset: Asset, linkedAssets: readonly Asset[]): Product {
   const record = readProductRecord(asset);
-  const owned = [asset, ...linkedAssets].flatMap((owner) =>
-    (owner.files ?? []).filter(isLocalFile).map((file) => {
-      const { name, localName } = file;
-      return { assetId: owner.id, name, localName, asset: owner, file };
-    }),
-  );
+  const owned = [...localFilesOf(asset), ...linkedAssets.flatMap(filesOfLinked)].map((owner) => {
+    const { name, localName } = owner.file;
+    return { ...owner, assetId: owner.asset.id, name, localName };
+  });
   const described = findDescribedFiles(asset.id, record.media ?? [], owned);
   const itemOf = new Map([...described].map(([item, file]) => [file, item]));
-  let pictureCount = 0;
-  const files = owned.map((owner) => {
-    const { asset, file, localName } = owner;
-    const kind = assetKindFromName(localName);
-    const item = itemOf.get(owner);
-    const role = kind === "image" ? roleOfPicture(file, item, pictureCount++) : ROLES_BY_KIND[kind];
-    return { asset, file, kind, role, item };
+  const pictures = owned.filter(({ kind }) => kind === "image");
+  const pictureRoles = decidePictureRoles(pictures.map((one) => ({ ...one.file, item: itemOf.get(one) })));
+  const roleOf = new Map(pictures.map((picture, index) => [picture, pictureRoles[index]]));
+  const files = owned.map((one) => {
+    const { asset, file, kind, url } = one;
+    return { asset, file, kind, url, role: roleOf.get(one) ?? ROLES_BY_KIND[kind], item: itemOf.get(one) };
   });
   return { asset, record, linkedAssets, files };
+}
+
+type OwnedFile = Pick<ProductFile, "asset" | "file" | "kind" | "url">;
+
+function localFilesOf(asset: Asset): OwnedFile[] {
+  return (asset.files ?? [])
+    .filter(isLocalFile)
+    .map((file) => ({ asset, file, kind: assetKindFromName(file.localName), url: filePreviewUrl(asset, file) }));
+}
+
+/** A picture that was left where it lay, or that browsers can't show, is seen by its asset's cover. */
+function filesOfLinked(asset: Asset): OwnedFile[] {
+  const files = localFilesOf(asset);
+  if (asset.assetType !== "image" || files.some(({ kind }) => kind === "image")) return files;
+  const file = files[0]?.file ?? asset.files?.[0] ?? { name: asset.name };
+  return [{ asset, file, kind: "image", url: assetCoverUrl(asset) }, ...files.slice(1)];
 }
 
 export function picturesOf({ files }: Product): ProductFile[] {
@@ -71,11 +84,3 @@ export function findMainPicture(product: Product): ProductFile | undefined {
 }
 
 const ROLES_BY_KIND: Partial<Record<ProductFileKind, ProductMediaRole>> = { video: "video", document: "document" };
-
-function roleOfPicture(file: LocalFile, item: ProductMediaItem | undefined, position: number): ProductMediaRole {
-  if (item) return item.role;
-  if (file.role) return normalizeMediaRole(file.role);
-  const guessed = guessMediaRole(file.localName, position);
-  if (guessed !== "document") return guessed;
-  return position === 0 ? "main_image" : "gallery_image"; // such as "texture.png", which has "text" in its name
-}

@@ -4,6 +4,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import type {
   DesktopPlatform,
@@ -147,11 +148,11 @@ export function describeTabs(name: string, start: (folder: string) => Promise<Ta
       tab.load(UNREACHABLE);
       await vi.waitFor(() => expect(navigations).toContain(`failed ${UNREACHABLE}`), LONGEST_MS);
       await vi.waitFor(() => expect(tab.canGoBack).toBe(true));
-      const goBack = () => {
-        if (navigations.at(-1)?.startsWith("failed")) tab.back();
-        expect(navigations.at(-1)).toBe("committed /page");
-      };
-      await vi.waitFor(goBack, { timeout: LONGEST_MS, interval: 5000 }); // the browser tries again by itself, which ends the way back
+      await wait(1500); // browsers like to try again by themselves, which ends the way back
+      expect(navigations.at(-1)).toBe(`failed ${UNREACHABLE}`);
+      expect(tab.canGoBack).toBe(true);
+      tab.back();
+      await vi.waitFor(() => expect(navigations.at(-1)).toBe("committed /page"), LONGEST_MS);
       await vi.waitFor(() => expect([tab.title, tab.canGoForward]).toEqual(["Page", true]));
     });
 

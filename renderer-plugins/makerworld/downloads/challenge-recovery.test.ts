@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { startPlugin } from "../host-stand-in.ts";
 import type {
   MakerWorld,
@@ -7,7 +7,10 @@ import type {
   MakerWorldRecoveryTarget,
 } from "../makerworld.ts";
 
-const page = window as unknown as { openBrowserTab?: (key: string, url: string) => Promise<unknown> };
+const page = window as unknown as {
+  openBrowserTab?: (key: string, url: string) => Promise<unknown>;
+  desktopBridge?: { browserWorkspace?: object };
+};
 const challenge = { upstreamStatus: 418, code: "MAKERWORLD_CHALLENGE_REQUIRED" };
 const complete: MakerWorldDownloadOutcome = { profileOutcome: "complete", confirmed: 1, total: 1 };
 
@@ -63,11 +66,17 @@ test("a refused download is offered again, as soon as everything else has stoppe
 test("the website is shown in the place of the drawer, and the offer stays", async () => {
   const { plugin, host } = await startPlugin();
   await plugin._offerDownloadRecovery(challenge, targetOf(plugin));
+  page.openBrowserTab = vi.fn(async () => true);
+  page.desktopBridge = {};
+  onTestFinished(() => void delete page.desktopBridge);
+  await plugin._openVerificationWebsite();
+  expect(page.openBrowserTab).not.toHaveBeenCalled(); // it would leave the library for nothing
+  page.desktopBridge = { browserWorkspace: {} };
   page.openBrowserTab = vi.fn(async () => false);
   await plugin._openVerificationWebsite();
   delete page.openBrowserTab;
   await plugin._openVerificationWebsite();
-  expect(host.ui.notify.mock.calls).toEqual(Array(2).fill(["makerworld.verificationWebsiteUnavailable", "warning"]));
+  expect(host.ui.notify.mock.calls).toEqual(Array(3).fill(["makerworld.verificationWebsiteUnavailable", "warning"]));
   expect(plugin._panel!.hidden).toBe(false);
 
   page.openBrowserTab = vi.fn(async () => true);

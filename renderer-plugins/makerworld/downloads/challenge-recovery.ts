@@ -18,8 +18,11 @@ const SITE_LANGUAGE: Readonly<Record<Region, string>> = { global: "en", china: "
 const DESIGN_ID = /^[1-9]\d{0,19}$/;
 const SLUG = /^[\p{L}\p{N}_-]{0,512}$/u;
 
-/** Shows a website within the program, and answers whether it could: not every desktop has a browser for that. */
-const page = window as unknown as { openBrowserTab?: (key: string, url: string) => Promise<unknown> };
+/** Shows a website within the program, and answers whether it could. */
+const page = window as unknown as {
+  openBrowserTab?: (key: string, url: string) => Promise<unknown>;
+  desktopBridge?: { browserWorkspace?: unknown };
+};
 
 /**
  * What the user can do when the cloud refuses a download with 418: pass the verification on the website, then try that
@@ -138,6 +141,8 @@ function intentOf(target: MakerWorldRecoveryTarget, { code }: Partial<MakerWorld
 }
 
 async function showWebsite(url: string): Promise<boolean> {
+  // Without a browser here, the page would only take the library away to say so.
+  if (!page.desktopBridge?.browserWorkspace) return false;
   try {
     return (await page.openBrowserTab?.("makerworld-verification", url)) === true;
   } catch {

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { validateProductVariantSchema } from "../../../common/product/product-variants.ts";
 import { mergeReadResults } from "../readers/merge.ts";
 import { emptyRawProduct, type ReaderResult } from "../readers/reader-result.ts";
 import { buildMissingItems } from "./missing-items.ts";
@@ -104,6 +105,23 @@ test("a collected product holds what was found, and nothing else", () => {
       extractor: "productpack-collector/etsy",
     },
   });
+});
+
+test("variants come in a form that the library takes, with all that it can keep of them", () => {
+  const variants = [
+    { name: "Red", sku: "M1", price: { amount: "44,50", currencyCode: "EUR" }, stock: "3", barcode: 7 },
+    { name: "Blue", sku: "m1", price: "$12.50", inventory_quantity: 2.5, attributes: [{ name: "Size", value: "L" }] },
+    { name: "Green", price: { text: "on request" }, stock: "many" },
+    { price: -1, stock: -1 },
+    ["Black"],
+  ];
+  const pack = normalizeToProductPack({ fields: { variants } }, SITE);
+  expect(pack.variants).toEqual([
+    { title: "Red", sku: "M1", price: 44.5, stock: 3, barcode: 7 },
+    { title: "Blue", price: 12.5, attributes: { Size: "L" } },
+    { title: "Green" },
+  ]);
+  expect(validateProductVariantSchema(pack.variants)).toEqual([]);
 });
 
 const bothAddresses = (url: string) => ({ url, path: url });

@@ -1,5 +1,6 @@
 import { compact } from "../../../common/product/loose-values.ts";
 import { PRODUCTPACK_VERSION } from "../../../common/product/product-record.ts";
+import type { ProductVariant } from "../../../common/product/product-variants.ts";
 import type { PageSnapshot } from "../page-snapshot.ts";
 import {
   COLLECTOR_ID,
@@ -11,6 +12,7 @@ import {
 import type { SiteDetection } from "../readers/site-detection.ts";
 import { parseAddress } from "../text/addresses.ts";
 import { type DataRecord, uniqueBy } from "../text/decoded-data.ts";
+import { describeVariants } from "./collected-variants.ts";
 
 /** A product as the library takes it. What wasn't found isn't there. */
 export interface ProductPackRecord {
@@ -30,7 +32,7 @@ export interface ProductPackRecord {
   stock?: number;
   stockStatus?: string;
   attributes?: DataRecord;
-  variants?: unknown[];
+  variants?: ProductVariant[];
   logistics?: DataRecord;
   media?: MediaItem[];
   tags: string[];
@@ -60,7 +62,7 @@ export function normalizeToProductPack(
     stock: finiteNumber(fields.stock),
     stockStatus: fields.stockStatus,
     attributes: fields.attributes,
-    variants: listOf(fields.variants),
+    variants: describeVariants(fields.variants),
     logistics: fields.logistics,
     media: [...media, ...attachments].map((item, index) => describeMedia(item, index, siteId)),
     tags: uniqueBy([...listOf(fields.tags), siteId ?? "", "productpack-collected"].map(String), (tag) => tag),

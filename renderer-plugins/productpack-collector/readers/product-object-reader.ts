@@ -85,7 +85,7 @@ function productFields(product: DataRecord) {
   };
 }
 
-function parseProductPrice(product: DataRecord): { price?: number; currency?: unknown } {
+export function parseProductPrice(product: DataRecord): { price?: number; currency?: unknown } {
   const raw = firstFilled(
     product.price,
     product.salePrice,
@@ -126,7 +126,7 @@ function variantsOf(value: unknown): unknown[] {
   return members.filter((member) => typeof member === "object" && member !== null).slice(0, MOST_VARIANTS);
 }
 
-function attributesOf(value: unknown): DataRecord {
+export function attributesOf(value: unknown): DataRecord {
   if (isPlainRecord(value)) return value;
   if (!Array.isArray(value)) return {};
   const pairs = value

@@ -10,6 +10,8 @@ test.each([
   ["Cup <script>if (a < b) document.write('<b>')</SCRIPT > blue", "Cup blue"],
   ["<scripted>5 < 6 &quot;cm&quot;", '5 < 6 "cm"'],
   ["x\u00a0\u00a0y\n", "x y"],
+  ["Anna&rsquo;s&nbsp;&#8222;gr&ouml;&szlig;te&#x201C; &Ouml;se &#146;18", "Anna’s „größte“ Öse ’18"],
+  ["&unknown; &#0; &#xD800; &#9999999; AT&T &", "&unknown; &#0; &#xD800; &#9999999; AT&T &"],
   [12, "12"],
   [["red", ["blue", null], 0], "red,blue,,0"],
   [[{ name: "Cup" }, "blue", { name: "red" }], "blue"],
@@ -61,6 +63,13 @@ test("the price of a page is what is named so, else the first with a mark", () =
   expect(findPriceText(named)).toBe("€ 1.299,00");
   expect(findPriceText(`<p class="price">${"x".repeat(200)}5</p> 7 cups for eur 1.299,00.`)).toBe("eur 1.299,00");
   expect(parsePrice(findPriceText("<p>7 cups for € 1.299,-</p>"))).toEqual({ price: 1299, currency: "EUR" });
+});
+
+test("a price keeps its thousands, however its blanks are written", () => {
+  for (const blank of ["&nbsp;", "&#160;", "&#x202f;", "&amp;nbsp;"]) {
+    const text = findPriceText(`<p class="price">1${blank}299,00${blank}&euro;</p>`);
+    expect(parsePrice(text).price).toBe(1299);
+  }
 });
 
 test("data written as a script writes it is read, and code isn't", () => {

@@ -1,4 +1,5 @@
 import { isPlainRecord } from "../../../common/exact-record.ts";
+import { decodeEntities } from "./entities.ts";
 
 /**
  * Reads markup as text, without building a document of it. A page can hold millions of characters that somebody has
@@ -95,21 +96,6 @@ export function cleanText(value: unknown): string {
   return withoutMarkup(text)
     .replace(/\s{2,}|[^\S ]/g, " ")
     .trim();
-}
-
-/** In this order, so that text that was encoded twice becomes plain, too. */
-const ENTITIES = [
-  ["&amp;", "&"],
-  ["&lt;", "<"],
-  ["&gt;", ">"],
-  ["&quot;", '"'],
-  ["&#39;", "'"],
-  ["&#x2F;", "/"],
-] as const;
-
-export function decodeEntities(text: string): string {
-  if (!text.includes("&")) return text;
-  return ENTITIES.reduce((decoded, [entity, character]) => decoded.replaceAll(entity, character), text);
 }
 
 /** A value of any kind as text: the elements of a list one after the other, but for the records among them. */

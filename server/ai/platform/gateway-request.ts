@@ -1,6 +1,6 @@
 import { isPlainRecord, nameIsOneOf, ownField } from "../../../common/exact-record.ts";
 import { orFail } from "../../../common/fixed-failures.ts";
-import { createPlainCopier } from "../../../common/plain-copy.ts";
+import { copyPlain } from "../../../common/plain-copy.ts";
 import type { AiProfiles } from "./ai-profiles.ts";
 import { gatewayFailures } from "./gateway-failures.ts";
 
@@ -39,15 +39,11 @@ export function admitRequest(
   const firstChoice = providers[wanted];
   if (!firstChoice) throw gatewayFailures.provider_unavailable();
   const choices = new Set([firstChoice, ...providerCandidates[wanted]!]);
-  const copyInput = createPlainCopier({
-    maxDepth: MAX_DEPTH,
-    allowsRepeats: true,
-    isForbidden: isStream ? isStreamControl : isControl,
-  });
+  const rules = { maxDepth: MAX_DEPTH, allowsRepeats: true, isForbidden: isStream ? isStreamControl : isControl };
   return {
     profileId: id,
     capability: wanted,
-    input: orFail(gatewayFailures.request_invalid, () => copyInput(input)),
+    input: orFail(gatewayFailures.request_invalid, () => copyPlain(input, rules)),
     providerIds: [...choices].slice(0, maxProviders),
   };
 }

@@ -3,7 +3,7 @@ import { connect, isIP, type Socket } from "node:net";
 import tls, { type TLSSocket } from "node:tls";
 import { byteLength, type Check, exactRecord, wholeNumber } from "../../../common/exact-record.ts";
 import { fixedFailures, orFail } from "../../../common/fixed-failures.ts";
-import { createPlainCopier } from "../../../common/plain-copy.ts";
+import { copyPlain } from "../../../common/plain-copy.ts";
 import { readBody } from "../../core/outbound-request.ts";
 import { OUT_OF_TIME, withinTime } from "../within-time.ts";
 import { headLength, readHttpAnswer, statusOf } from "./http-answer.ts";
@@ -40,7 +40,7 @@ const failures = fixedFailures("HTTPS_PROXY", {
   TARGET_REJECTED: "HTTPS target request was rejected.",
 });
 
-const json: Check<unknown> = (value) => createPlainCopier({ maxDepth: MAX_DEPTH, allowsRepeats: true })(value);
+const json: Check<unknown> = (value) => copyPlain(value, { maxDepth: MAX_DEPTH, allowsRepeats: true });
 const readRequest = exactRecord(
   { targetUrl: targetAddress("https:"), proxyUrl: proxyAddress, body: json, timeoutMs: timeLimit },
   {

@@ -3,7 +3,8 @@ import type { EventEnvelope } from "../../core/event-envelope.ts";
 import { type ThinAssetRecord, tryParse } from "../../db/asset-record.ts";
 import { createTurnTaking } from "../../db/turn-taking.ts";
 import type { JobRow } from "../../tasks/batch-task.ts";
-import { addJob, endJob, returnBegunJobs, takeOldestJob } from "../../tasks/job-queue.ts";
+import { addJob, endJob, returnBegunJobs } from "../../tasks/job-queue.ts";
+import { takeNextJob } from "../../tasks/next-job.ts";
 import { detectCluster } from "./cluster-detection.ts";
 import { detectDamage } from "./damage-detection.ts";
 import { detectDuplicates } from "./duplicate-detection.ts";
@@ -81,7 +82,7 @@ export function initProactiveAgent(
   }
 
   function takeNext(): JobRow | undefined {
-    return takeOldestJob(db, ANALYSIS, "running");
+    return takeNextJob(db, ANALYSIS, "running");
   }
 
   /** A batch that fails holds up no other. */

@@ -5,7 +5,8 @@ import type { AssetServices } from "../../assets/asset-services.ts";
 import type { EmitEvent } from "../../core/event-bus.ts";
 import { tryParse } from "../../db/asset-record.ts";
 import type { JobRow } from "../../tasks/batch-task.ts";
-import { addJob, endJob, removePendingJobs, returnBegunJobs, takeOldestJob } from "../../tasks/job-queue.ts";
+import { addJob, endJob, removePendingJobs, returnBegunJobs } from "../../tasks/job-queue.ts";
+import { takeNextJob } from "../../tasks/next-job.ts";
 import type { AssetVectors } from "./asset-vectors.ts";
 import { readEmbeddingConfig } from "./embedding-config.ts";
 
@@ -67,7 +68,7 @@ export function createEmbeddingQueue(services: Services) {
     isRunning = true;
     try {
       returnBegunJobs(db, EMBEDDING_JOB); // the program ended in the middle of them
-      for (let job = takeOldestJob(db, EMBEDDING_JOB); job; job = takeOldestJob(db, EMBEDDING_JOB)) {
+      for (let job = takeNextJob(db, EMBEDDING_JOB); job; job = takeNextJob(db, EMBEDDING_JOB)) {
         await runJob(job);
       }
     } catch (error) {

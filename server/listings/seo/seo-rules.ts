@@ -1,4 +1,4 @@
-import { createPlainCopier } from "../../../common/plain-copy.ts";
+import { copyPlain } from "../../../common/plain-copy.ts";
 import { createStructuredOutputValidator } from "../../ai/platform/structured-output.ts";
 import { readSeoListing, type SeoListing } from "./seo-listing.ts";
 
@@ -99,7 +99,7 @@ export function createSeoRules() {
 }
 
 function frozen(profiles: readonly SeoRuleProfile[]): readonly SeoRuleProfile[] {
-  return createPlainCopier({ maxDepth: 4 })(profiles) as readonly SeoRuleProfile[];
+  return copyPlain(profiles, { maxDepth: 4 }) as readonly SeoRuleProfile[];
 }
 
 function get(profileId: unknown): SeoRuleProfile {

@@ -11,7 +11,7 @@ import {
   type UnknownRecord,
 } from "../../../common/exact-record.ts";
 import { fixedFailures, orFail } from "../../../common/fixed-failures.ts";
-import { createPlainCopier } from "../../../common/plain-copy.ts";
+import { copyPlain, newCount } from "../../../common/plain-copy.ts";
 import { canonicalAddress } from "../../../common/web-address.ts";
 
 /** What somebody has read of a product in a shop, before it becomes one of ours. Only its frame is fixed. */
@@ -74,21 +74,26 @@ export function createRawProductContract() {
   return Object.freeze({ normalize, metadata });
 }
 
+const COPY_RULES = {
+  maxDepth: LIMITS.maxDepth,
+  maxValues: LIMITS.maxNodes,
+  maxMembers: LIMITS.maxObjectKeys,
+  maxItems: LIMITS.maxArrayItems,
+  maxTextBytes: LIMITS.maxStringBytes,
+  isForbidden,
+};
+
 /** A frozen copy that shares nothing with what was given. */
 function normalize(candidate: unknown): RawProduct {
-  const copy = createPlainCopier({
-    maxDepth: LIMITS.maxDepth,
-    maxValues: LIMITS.maxNodes,
-    maxMembers: LIMITS.maxObjectKeys,
-    maxItems: LIMITS.maxArrayItems,
-    maxTextBytes: LIMITS.maxStringBytes,
-    isForbidden,
-  });
+  const count = newCount();
   return orFail(
     (cause) => failures[reasonOf(cause)](),
     () => {
       const members = Object.entries(readFrame(candidate));
-      const copies = members.map(([name, value]) => [name, typeof value === "string" ? value : copy(value)]);
+      const copies = members.map(([name, value]) => [
+        name,
+        typeof value === "string" ? value : copyPlain(value, COPY_RULES, count),
+      ]);
       return Object.freeze(Object.fromEntries(copies));
     },
   );

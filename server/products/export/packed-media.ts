@@ -1,5 +1,6 @@
 import { findDescribedFiles } from "../../../common/product/described-files.ts";
 import { assetKindFromName, type ProductFileKind } from "../../../common/product/file-kinds.ts";
+import { decidePictureRoles } from "../../../common/product/picture-roles.ts";
 import { guessMediaRole, normalizeMediaRole, type ProductMediaItem } from "../../../common/product/product-media.ts";
 import { createDistinctNames } from "../../files/free-name.ts";
 import type { ProductAsset } from "../product-asset.ts";
@@ -30,15 +31,15 @@ export function describeEntries(
 ): Partial<ProductMediaItem>[] {
   const described = findDescribedFiles(productId, media, attachments);
   const itemOf = new Map([...described].map(([item, file]) => [file, item]));
-  const hasMainPicture = [...described.keys()].some(({ role }) => role === "main_image");
-  let pictureCount = hasMainPicture ? 1 : 0;
+  const pictures = attachments.filter((file) => kindOf(file) === "image");
+  const pictureRoles = decidePictureRoles(pictures.map((file) => ({ ...file, item: itemOf.get(file) })));
+  const roleOf = new Map(pictures.map((picture, index) => [picture, pictureRoles[index]!]));
   const items = attachments.map((file, index) => {
     const { assetId, name, localName, role } = file;
-    const place = kindOf(file) === "image" ? pictureCount++ : index; // the first picture may come behind a model
     const source = assetId === productId ? "package" : "linked_asset";
     return {
       id: `${source}_${index + 1}`,
-      role: role ? normalizeMediaRole(role) : guessMediaRole(localName || name, place),
+      role: roleOf.get(file) ?? (role ? normalizeMediaRole(role) : guessMediaRole(localName || name)),
       ...itemOf.get(file),
       kind: kindOf(file),
       path: entryNames[index]!,

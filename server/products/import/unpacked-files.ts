@@ -49,7 +49,7 @@ export async function unpackProductFiles(
     const name = sanitizeFilename(firstText(item.name) ?? asset.name, `asset_${files.length + 1}.bin`);
     const localName = nameFile(name);
     const checksum = await extract(asset, join(folder, localName));
-    const role = guessMediaRole({ role: item.role, name }, files.length);
+    const role = guessMediaRole({ role: item.role, name }, counts.images);
     files.push({ name, downloaded: true, localName, size: checksum.bytes, url: null, role, checksum });
     media.push({ ...item, ...ownerOf(item, productId), path: asset.name, name, localName, checksum });
     const kind = assetKindFromName(firstText(item.localName, item.name) ?? asset.name);

@@ -35,6 +35,12 @@ export function clearProductMetadataFields(record: unknown, requested: readonly 
   return { fields, properties: compact({ ...properties, logistics: without(recordOrEmpty(logistics), names) }) };
 }
 
+/** Those of the logistics that a change names at its top level. What is stored inside would be found before them. */
+export function logisticsAtTopLevel(metadata: UnknownRecord): string[] {
+  const isNamed = (name: string) => Object.hasOwn(metadata, name);
+  return Object.keys(NAMES).filter((field) => field.startsWith("logistics.") && NAMES[field]!.some(isNamed));
+}
+
 function without(record: UnknownRecord, names: readonly string[]): UnknownRecord {
   return Object.fromEntries(Object.entries(record).filter(([name]) => !names.includes(name)));
 }

@@ -8,6 +8,7 @@ import { type ChangeServices, recordAssetChange } from "../../assets/asset-chang
 import type { AssetServices } from "../../assets/asset-services.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import { linkAssets } from "../product-asset.ts";
+import { requireReadableFields } from "./given-fields.ts";
 
 interface NewProduct {
   title: string;
@@ -30,6 +31,7 @@ const UNTITLED = "未命名商品包";
 export function createProduct(library: ProductCreationLibrary, product: NewProduct, actor: EventActor) {
   const { db, generateModelCode, getModelById, insertAsset } = library;
   const { sku, platform, sourceUrl, metadata, linkedAssetIds } = product;
+  requireReadableFields(metadata);
   const id = randomUUID();
   const name = product.title || UNTITLED;
   const now = nowIso();

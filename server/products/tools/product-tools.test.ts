@@ -96,6 +96,63 @@ test("a field that is cleared is gone under all its names, and from the asset's 
   }
 });
 
+const unreadable: [field: string, metadata: object][] = [
+  ["price", { price: "44,50 €" }],
+  ["price", { price: { amount: 44.5 } }],
+  ["stock", { stock: "viele" }],
+  ["weightG", { weightG: "150 g" }],
+  ["weight", { weight: "heavy" }],
+  ["logistics.weightG", { logistics: { weightG: "150 g" } }],
+  ["logistics", { logistics: "150 g" }],
+  ["dimensions", { dimensions: { x: 1, y: 2, z: 3 } }],
+  ["attributes", { attributes: "colour: red" }],
+  ["variants", { variants: "red, blue" }],
+  ["variants", { variants: ["red", "blue"] }],
+  ["media", { media: "photo.jpg" }],
+];
+for (const [field, metadata] of unreadable) {
+  test(`${JSON.stringify(metadata)} is refused, and takes nothing away`, () => {
+    const { db, run, read } = openTools();
+    const stored = {
+      price: 5,
+      stock: 3,
+      attributes: { colour: "red" },
+      variants: [{ title: "Red" }],
+      media: ["a.png"],
+    };
+    const { assetId } = run("create_package", {
+      metadata: { ...stored, logistics: { weightG: 5, dimensions: "1 x 2" } },
+    });
+    const before = read(assetId);
+    const refusal = expect.objectContaining({
+      statusCode: 400,
+      message: expect.stringContaining(`${field} must be a`),
+    });
+    expect(() => run("upsert_metadata", { assetId, metadata, expectedVersion: 1 })).toThrow(refusal);
+    expect(() => run("create_package", { metadata })).toThrow(refusal);
+    expect(read(assetId)).toEqual(before);
+    expect(db.prepare("SELECT count(*) FROM models").pluck().get()).toBe(1);
+  });
+}
+
+test("an empty value takes away what is stored, and a weight replaces that of the logistics", () => {
+  const { run, read } = openTools();
+  const metadata = { price: "12.50", stock: 3, logistics: { weightG: 5, dimensions: "1 x 2" } };
+  const { assetId } = run("create_package", { metadata });
+  run("upsert_metadata", { assetId, expectedVersion: 1, metadata: { price: "", stock: null, weightG: "150" } });
+  const { properties } = read(assetId);
+  expect(properties).toMatchObject({ weight: 150, logistics: { weightG: 150, dimensions: "1 x 2" } });
+  for (const field of ["price", "stock"]) expect(properties).not.toHaveProperty(field);
+});
+
+test("a model that becomes a product has no parcel yet", () => {
+  const { db, run, read } = openTools();
+  addAsset(db, { id: "cube", properties: { dimensions: { x: 21, y: 21, z: 21 } } });
+  run("upsert_metadata", { assetId: "cube", expectedVersion: 1 });
+  expect(read("cube")).toMatchObject({ assetType: "product" });
+  expect(read("cube").properties).not.toHaveProperty("logistics");
+});
+
 test("one of a product's own pictures becomes its cover", async () => {
   const { db, DIRS, run, read, actors } = openTools();
   const names = ["photo.JPEG", "text.png", "gone.png", "part.stl"];

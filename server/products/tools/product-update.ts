@@ -11,7 +11,8 @@ import type { AssetServices } from "../../assets/asset-services.ts";
 import { Refusal } from "../../assistant/tools/tool-refusal.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { linkAssets } from "../product-asset.ts";
-import { clearProductMetadataFields } from "./clearable-fields.ts";
+import { clearProductMetadataFields, logisticsAtTopLevel } from "./clearable-fields.ts";
+import { invalidVariants, requireReadableFields } from "./given-fields.ts";
 
 interface ProductUpdate {
   /** Fields of the product's record that take the place of the stored ones. */
@@ -34,11 +35,6 @@ const versionRequired = (currentVersion: number) =>
   });
 const versionConflict = (detail: { expectedVersion: number; currentVersion: number }) =>
   new Failure(409, "ProductPack was changed by another editor.", { code: "PRODUCTPACK_VERSION_CONFLICT", detail });
-const invalidVariants = (issues: unknown) =>
-  new Failure(400, "ProductPack variants failed validation.", {
-    code: "PRODUCTPACK_VARIANTS_INVALID",
-    detail: { issues },
-  });
 
 /**
  * Changes some fields of a product, and links assets to it. An asset of another type becomes a product by that. Nothing
@@ -59,10 +55,7 @@ export function updateProduct(
       requireVersion(asset, update.expectedVersion);
       const issues = validateProductVariantSchema(update.metadata.variants);
       if (issues.length > 0) throw invalidVariants(issues);
-      for (const field of ["price", "stock"]) {
-        const value = update.metadata[field];
-        if (textOf(value) && numberOf(value) === undefined) throw new Failure(400, `${field} must be a number.`);
-      }
+      requireReadableFields(update.metadata);
       const now = nowIso();
       const fields = decideFields(asset, update, now);
       writeAssetFields(library, asset, fields);
@@ -95,7 +88,7 @@ function requireVersion({ version: currentVersion }: ThinAssetRecord, expected: 
 
 /** Name, address and tags also have columns of their own. They follow the record only when the update is about them. */
 function decideFields(asset: ThinAssetRecord, { metadata, clearFields }: ProductUpdate, now: string) {
-  const cleared = clearProductMetadataFields(asset.properties, clearFields);
+  const cleared = clearProductMetadataFields(asset.properties, [...clearFields, ...logisticsAtTopLevel(metadata)]);
   const isAbout = (field: string) => Object.hasOwn(metadata, field) || cleared.fields.includes(field);
   const properties = normalizeProductPackProperties(cleared.properties, {
     title: firstText(metadata.title, asset.name),

@@ -127,6 +127,8 @@ test("a design comes with its pictures and profiles, once", async () => {
   const again = await ask("POST /api/mw/grab", { url });
   expect(again.body).toMatchObject({ duplicate: true, model: { id: body.model.id }, receipt: { reused: 1 } });
   expect(listFiles()).toEqual(before);
+  const otherwise = await ask("POST /api/mw/grab", { url: `${url}#profileId-1` });
+  expect(otherwise.body).toMatchObject({ filesCount: 2, model: { folder: `${body.model.folder}_1` } });
   const records = db.prepare("SELECT * FROM import_runs, import_items, audit_log").all();
   expect(JSON.stringify([body, again.body, events, records, log.map((one) => one.mock.calls)])).not.toContain(TOKEN);
   for (const one of log) one.mockRestore();

@@ -28,6 +28,13 @@ const print = {
   images: [{ filePath: "a/b.png" }],
   tags: [{ name: "Beast" }, { name: "" }],
 };
+const unlisted = { name: "Dragon", stls: [], downloadPacks: [{ id: "9" }] };
+const prints: Record<string, object | null> = {
+  404: null,
+  refused: { ...print, downloadPacks: [{ id: "10" }] },
+  empty: { ...print, downloadPacks: [{ id: "11" }] },
+  unlisted,
+};
 printables.post("/graphql/", ({ body }, res) => {
   const item = {
     id: 5,
@@ -38,8 +45,10 @@ printables.post("/graphql/", ({ body }, res) => {
   };
   if (body.operationName === "SearchPrints2") {
     res.json({ data: { searchPrints2: { items: [item], totalCount: 70 } } });
-  } else res.json({ data: { print: body.variables.id === "404" ? null : print } });
+  } else res.json({ data: { print: body.variables.id in prints ? prints[body.variables.id] : print } });
 });
+printables.post("/api/v1/download-packs/10/", (_req, res) => void res.status(403).end());
+printables.post("/api/v1/download-packs/11/", (_req, res) => void res.end(zip({})));
 printables.post("/api/v1/download-packs/9/", (_req, res) => {
   res.end(zip({ "left/arm.stl": "left", "right/arm.stl": "right", "Cover.jpg": "not the cover" }));
 });
@@ -56,7 +65,8 @@ const files = [
   { id: 5, name: "none.stl" },
 ];
 thingiverse.get("/things/:id/files", ({ params }, res) => {
-  if (params.id === "refused") res.status(401).json({ error: `Bad token ${KEY}` });
+  if (params.id === "gone") res.json([{ id: 1, name: "a.stl", download_url: "https://files.example/gone" }]);
+  else if (params.id === "refused") res.status(401).json({ error: `Bad token ${KEY}` });
   else if (params.id === "page") res.send(`${KEY} is no good`);
   else res.json(files);
 });
@@ -77,6 +87,8 @@ mmf.get("/api/v2/search", ({ query }, res) => {
 mmf.get("/api/v2/objects/:id", ({ params }, res) => {
   const file = { id: 1, filename: "龙.stl", size: 84, download_url: "https://www.myminifactory.com/file?a=1" };
   if (params.id === "refused") res.status(403).json({});
+  else if (params.id === "gone")
+    res.json({ name: "Dragon", files: [{ ...file, download_url: "https://files.example/gone" }] });
   else res.json({ name: "Dragon", tags: ["beast", { name: "big" }], files: [file, { ...file, filename: "虎.stl" }] });
 });
 mmf.get("/file", (_req, res) => void res.end(binaryStl()));
@@ -195,6 +207,10 @@ for (const [source, onDisk, localNames, totalSizeBytes] of grabs) {
 
 const failures = [
   ["printables", "404", 404, "模型未找到"],
+  ["printables", "refused", 500, "No Printables files could be downloaded."],
+  ["printables", "empty", 500, "No Printables files could be downloaded."],
+  ["thingiverse", "gone", 500, "No Thingiverse files could be downloaded."],
+  ["mmf", "gone", 500, "No MMF files could be downloaded."],
   ["thingiverse", "refused", 500, "Thingiverse API 401"],
   ["thingiverse", "page", 500, "Thingiverse answered with something other than JSON."],
   ["mmf", "refused", 500, "MMF API 403"],
@@ -210,6 +226,16 @@ test("a grab that fails leaves nothing but its record", async () => {
   }
   expect(listFiles()).toEqual([]);
   expect(db.prepare("SELECT count(*) FROM models").pluck().get()).toBe(0);
+});
+
+test("files that a print doesn't list are there, too", async () => {
+  const { ask } = await openSites();
+  const { body } = await ask("POST /api/printables/grab", { id: "unlisted" });
+  expect(body.model.files).toMatchObject([
+    { name: "arm.stl", localName: "left/arm.stl", size: 4 },
+    { name: "arm.stl", localName: "right/arm.stl", size: 5 },
+    { name: "Cover.jpg", localName: "Cover.jpg" },
+  ]);
 });
 
 test("a grab that is cancelled stops before the next file", async () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
@@ -7,6 +7,7 @@ import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import { firstText, listOf } from "../../../common/product/loose-values.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
+import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
 import { type FetchedContent, type FetchedLibrary, storeFetchedAsset } from "../../imports/remote/fetched-asset.ts";
 import { findRelatedCollection } from "../../imports/remote/related-collection.ts";
@@ -53,7 +54,7 @@ export async function importDesign(
       const receipt = run.finish({ status: "reused", existingId, files: 0 });
       return { success: true, duplicate: true, model: services.getModelById(existingId), receipt };
     }
-    const described = describeDesign(services.db, wanted, design);
+    const described = describeDesign(services, wanted, design);
     const modelId = described.modelId;
     const fetchContent = (folder: string) =>
       fetchDesign(services, { wanted, design, modelId, run }, openFetchFolder(folder));
@@ -71,17 +72,21 @@ function findImported(db: Database, { address }: WantedDesign): string | undefin
   return db.prepare<[string], string>("SELECT id FROM models WHERE sourceUrl = ? AND deleted = 0").pluck().get(address);
 }
 
-function describeDesign(db: Database, { designId, address }: WantedDesign, design: UnknownRecord) {
+function describeDesign({ db, DIRS }: Services, { designId, address }: WantedDesign, design: UnknownRecord) {
   const id = randomUUID();
   const name = (firstText(design.title, design.name) ?? `Model ${designId}`).slice(0, MAX_NAME_LENGTH);
   const tags = tagNamesOf(design.tags ?? design.tagsTranslated).slice(0, MAX_TAGS);
   const namePart = safeFilename(name, "model")
     .replace(/\.[^.]*$/, "")
     .slice(0, 48);
+  // The same design may be there under another spelling of its address.
+  const folder = freeNameWithUnderscore(`makerworld_${safeFilename(designId, id)}_${namePart}`, (candidate) =>
+    existsSync(join(DIRS.downloads, candidate)),
+  );
   return {
     id,
     name,
-    folder: `makerworld_${safeFilename(designId, id)}_${namePart}`,
+    folder,
     source: "makerworld",
     sourceUrl: address,
     modelId: firstText(design.modelId, design.model_id) ?? designId,

@@ -3,10 +3,12 @@ import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.
 import { matchesDomainPattern } from "../../../common/plugin-platform.ts";
 import { firstText, listOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
 import { type FetchFolder, fetchedFile } from "../fetch-folder.ts";
-import { localNameOf, type SiteAccess } from "./platform-site.ts";
+import { localNameOf, nothingDownloaded, type SiteAccess } from "./platform-site.ts";
 
 /** How a site lists the files of a model. */
 interface FileList {
+  /** What the site is called in messages. */
+  label: string;
   /** Where a file's name may stand, the best place first. */
   nameFields: readonly string[];
   /** The value of the query that holds the key. */
@@ -15,24 +17,30 @@ interface FileList {
   domain: string;
 }
 
-/** Fetches one after the other the files that a site lists, and passes over those that it doesn't give. */
+/**
+ * Fetches one after the other the files that a site lists, and passes over those that it doesn't give. Fails when it gives
+ * none of them.
+ */
 export async function fetchListedFiles(
   { key, downloadToFile }: Pick<SiteAccess, "key" | "downloadToFile">,
-  { nameFields, keyField, domain }: FileList,
+  { label, nameFields, keyField, domain }: FileList,
   listed: unknown,
   folder: FetchFolder,
   passCheckPoint: () => Promise<void>,
 ): Promise<AssetFileEntry[]> {
   const fetched: AssetFileEntry[] = [];
-  for (const file of listOf(listed).map(recordOrEmpty)) {
+  const offered = listOf(listed)
+    .map(recordOrEmpty)
+    .filter((file) => textOf(file.download_url));
+  for (const file of offered) {
     await passCheckPoint();
     const address = textOf(file.download_url);
-    if (!address) continue;
     const localName = await folder.fetchFile(nameOf(file), (path) =>
       downloadToFile(withKey(address), path, { retries: 3 }),
     );
     if (localName) fetched.push(fetchedFile(localName, numberOf(file.size) ?? 0));
   }
+  if (offered.length > 0 && fetched.length === 0) throw nothingDownloaded(label);
   return fetched;
 
   function nameOf(file: UnknownRecord): string {

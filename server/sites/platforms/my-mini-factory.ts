@@ -37,6 +37,7 @@ export const myMiniFactory: PlatformSite = {
       async fetchFiles(folder, passCheckPoint) {
         const cover = await folder.fetchPicture(access, COVER_NAME, pictureOf(object, "original"));
         const list = {
+          label: LABEL,
           nameFields: ["filename", "name"],
           keyField: "api_key",
           domain: MY_MINI_FACTORY_SITE.domain,

@@ -79,6 +79,9 @@ interface SiteFiles {
 
 export const COVER_NAME = "cover.jpg";
 
+/** The next attempt would take a model without files for one that is there. */
+export const nothingDownloaded = (label: string) => new Error(`No ${label} files could be downloaded.`);
+
 export function withQuery(address: string, values: Record<string, string | number>): string {
   const url = new URL(address);
   for (const [name, value] of Object.entries(values)) url.searchParams.set(name, String(value));

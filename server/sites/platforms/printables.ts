@@ -1,4 +1,4 @@
-import { createWriteStream, readdirSync, rmSync } from "node:fs";
+import { createWriteStream, statSync } from "node:fs";
 import { join } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
@@ -14,6 +14,7 @@ import {
   COVER_NAME,
   knownFile,
   localNameOf,
+  nothingDownloaded,
   type PlatformSite,
   readAnswer,
   readSearchAnswer,
@@ -103,7 +104,7 @@ function pageOf(id: string): string {
   return `${PRINTABLES_SITE.web}/model/${id}`;
 }
 
-/** All files of a print come in one archive, and only to those who are signed in. What fails leaves nothing but the cover. */
+/** All files of a print come in one archive, and only to those who are signed in: others get none. */
 async function fetchPack(
   access: SiteAccess,
   { id, stls, packs }: { id: string; stls: UnknownRecord[]; packs: UnknownRecord[] },
@@ -116,11 +117,9 @@ async function fetchPack(
     await downloadPack(access, { id, packId }, packPath);
     return unpackInThread("unpackPack", packPath);
   });
-  if (unpacked) return findStls(stls, unpacked);
-  for (const name of readdirSync(folder.path)) {
-    if (name !== COVER_NAME) rmSync(join(folder.path, name), { recursive: true, force: true });
-  }
-  return [];
+  if (!unpacked?.length) throw nothingDownloaded(LABEL);
+  const found = findStls(stls, unpacked);
+  return found.length > 0 ? found : unpacked.map((file) => describeUnlisted(file, folder));
 }
 
 async function downloadPack(
@@ -159,6 +158,11 @@ function findStls(stls: readonly UnknownRecord[], unpacked: readonly UnpackedFil
     const [{ localName }] = left.splice(at, 1) as [UnpackedFile];
     return [fetchedFile(localName, numberOf(stl.fileSize) ?? 0, name)];
   });
+}
+
+/** The print may list nothing, or call its files otherwise than the pack does. */
+function describeUnlisted({ name, localName }: UnpackedFile, folder: FetchFolder): AssetFileEntry {
+  return fetchedFile(localName, statSync(join(folder.path, localName)).size, name);
 }
 
 function toSearchItem(value: unknown) {

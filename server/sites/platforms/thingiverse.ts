@@ -41,7 +41,7 @@ export const thingiverse: PlatformSite = {
       async fetchFiles(folder, passCheckPoint) {
         const details = await unlessRefused(async () => recordOrEmpty(readAnswer(LABEL, await ask(access, thing))));
         const cover = await folder.fetchPicture(access, COVER_NAME, textOf(details?.thumbnail));
-        const list = { nameFields: ["name"], keyField: "access_token", domain: THINGIVERSE_SITE.domain };
+        const list = { label: LABEL, nameFields: ["name"], keyField: "access_token", domain: THINGIVERSE_SITE.domain };
         return { cover, files: await fetchListedFiles(access, list, listed, folder, passCheckPoint) };
       },
     };

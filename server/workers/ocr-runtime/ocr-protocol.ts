@@ -1,6 +1,6 @@
 import { exactRecord, oneOf, RefusedValue, text } from "../../../common/exact-record.ts";
 import { orFail } from "../../../common/fixed-failures.ts";
-import { createPlainCopier } from "../../../common/plain-copy.ts";
+import { copyPlain } from "../../../common/plain-copy.ts";
 import { identifier, OCR_PROTOCOL_VERSION, type OcrRequest, readOcrRequest } from "../ocr/ocr-request.ts";
 import { LIMITS, type OcrResultAudit, resultMembers } from "../ocr/ocr-result-audit-contract.ts";
 import { isAnswerTo, MAX_REQUEST_BYTES, MAX_RESULT_BYTES, type OcrResult } from "../ocr/ocr-worker-protocol.ts";
@@ -20,8 +20,7 @@ const readMembers = exactRecord<OcrResultAudit>(resultMembers(lineOfText));
 
 /** A result that we may write. It is held to less than one that is read: to 495 regions, for example. */
 export function readOwnResult(result: unknown): OcrResultAudit {
-  const countValues = createPlainCopier({ maxDepth: LIMITS.maxDepth, maxValues: LIMITS.maxNodes });
-  return readMembers(countValues(result));
+  return readMembers(copyPlain(result, { maxDepth: LIMITS.maxDepth, maxValues: LIMITS.maxNodes }));
 }
 
 export function decodeRequest(line: Uint8Array): OcrRequest {

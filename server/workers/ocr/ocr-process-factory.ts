@@ -94,13 +94,17 @@ function watch(child: ChildProcessWithoutNullStreams): OcrProcess {
 
   function kill(): void {
     if (groupId === undefined) return;
-    try {
-      // What hangs may not react to a polite signal.
-      if (isWindows) child.kill("SIGKILL");
-      else process.kill(-groupId, "SIGKILL");
-    } catch {
-      // It has ended by itself.
-    }
+    // What hangs may not react to a polite signal.
+    if (isWindows || !endGroup(groupId)) child.kill("SIGKILL");
+  }
+}
+
+/** False where there is no such group: `spawnFn` may have left the process in ours, or all of it has ended. */
+function endGroup(groupId: number): boolean {
+  try {
+    return process.kill(-groupId, "SIGKILL");
+  } catch {
+    return false;
   }
 }
 

@@ -8,7 +8,7 @@ import {
   suchThat,
 } from "../../../common/exact-record.ts";
 import { fixedFailures, orFail } from "../../../common/fixed-failures.ts";
-import { createPlainCopier } from "../../../common/plain-copy.ts";
+import { copyPlain, newCount } from "../../../common/plain-copy.ts";
 import { STEP_RULES } from "./workflow-copy-rules.ts";
 
 /** The steps that a workflow may have, and what each can do. */
@@ -62,6 +62,6 @@ function normalize(request: unknown): CapabilityWorkflowPlan {
 /** The steps are counted apart, but no two may share a part. */
 function readInputs(steps: readonly WorkflowStep[], inputs: unknown): ForEachStep<unknown> {
   const met = new Set<object>();
-  const copyInput: Check<unknown> = (input) => createPlainCopier(STEP_RULES, met)(input);
+  const copyInput: Check<unknown> = (input) => copyPlain(input, STEP_RULES, newCount(met));
   return exactRecord(Object.fromEntries(steps.map((step) => [step, copyInput])))(inputs);
 }

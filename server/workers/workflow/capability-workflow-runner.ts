@@ -1,6 +1,6 @@
 import { RefusedValue } from "../../../common/exact-record.ts";
 import { fixedFailures, orFail } from "../../../common/fixed-failures.ts";
-import { createPlainCopier } from "../../../common/plain-copy.ts";
+import { copyPlain, newCount } from "../../../common/plain-copy.ts";
 import {
   type CapabilityWorkflowContract,
   type CapabilityWorkflowPlan,
@@ -54,11 +54,11 @@ export function createCapabilityWorkflowRunner({
     const met = new Set<object>();
     for (const step of steps) {
       // A copy for each step: one may pass on what it was told, and no two may answer the same record.
-      const priorResults = createPlainCopier({ maxDepth: Number.POSITIVE_INFINITY })(results) as ForEachStep<unknown>;
+      const priorResults = copyPlain(results, { maxDepth: Number.POSITIVE_INFINITY }) as ForEachStep<unknown>;
       const context = { step, capability: STEP_CAPABILITIES[step], input: inputs[step], priorResults };
       const answer = handlers[step](Object.freeze(context));
       if (!(answer instanceof Promise)) throw new RefusedValue();
-      results[step] = createPlainCopier(STEP_RULES, met)(await answer);
+      results[step] = copyPlain(await answer, STEP_RULES, newCount(met));
     }
     return Object.freeze({ version, steps, results: Object.freeze(results) });
   }

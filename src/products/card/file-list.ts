@@ -1,4 +1,4 @@
-import { fileDisplayName, fileExtension } from "../../detail/asset-files.ts";
+import { fileDisplayName, fileExtension, isLocalFile } from "../../detail/asset-files.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
 import { formatBytes } from "../../shell/display-values.ts";
 import { el } from "../../shell/element.ts";
@@ -54,7 +54,12 @@ export function createFileList({ onPreview, onOpenAsset }: FileListOptions) {
   }
 
   function linkedAssetRow(asset: Asset): FileRow {
-    return { ...describeLinkedAsset(asset), onOpen: () => onOpenAsset(asset) };
+    const file = asset.files?.find(isLocalFile);
+    return {
+      ...describeLinkedAsset(asset),
+      onOpen: () => onOpenAsset(asset),
+      onDrag: file && ((event) => dragProductFile(event, { asset, file })),
+    };
   }
 }
 

@@ -1,5 +1,5 @@
 import type { ProductMediaRole } from "../../../common/product/product-media.ts";
-import { fileDisplayName, fileExtension, filePreviewUrl } from "../../detail/asset-files.ts";
+import { fileDisplayName, fileExtension } from "../../detail/asset-files.ts";
 import { createFileCard } from "../../detail/files/file-cards.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -40,11 +40,11 @@ export function createPictureGrid(onPreview: (picture: ProductFile) => void) {
   }
 
   function createCard(picture: ProductFile, isMain: boolean): HTMLElement {
-    const { asset, file } = picture;
+    const { file, url } = picture;
     return createFileCard({
       name: fileDisplayName(file),
       label: fileExtension(file).toUpperCase(),
-      pictures: [filePreviewUrl(asset, file)!],
+      pictures: url ? [url] : [],
       isActive: isMain,
       onOpen: () => onPreview(picture),
       onDrag: (event) => dragProductFile(event, picture),

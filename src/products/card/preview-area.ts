@@ -1,4 +1,4 @@
-import { fileDisplayName, fileExtension, filePreviewUrl } from "../../detail/asset-files.ts";
+import { fileDisplayName, fileExtension } from "../../detail/asset-files.ts";
 import { createNoPreviewHint, renderMedia } from "../../preview/render-media.ts";
 import { assetCoverUrl } from "../../shell/assets/asset-addresses.ts";
 import { el } from "../../shell/element.ts";
@@ -21,9 +21,9 @@ export function createPreviewArea() {
 
   function show(product: Product): void {
     const main = findMainPicture(product);
-    const isShownAlready = main && shownFile && addressOf(main) === addressOf(shownFile);
+    const isShownAlready = main?.url && main.url === shownFile?.url;
     if (hasChosen || isShownAlready) return;
-    if (main) showFile(main);
+    if (main?.url) showFile(main);
     else showCover(assetCoverUrl(product.asset));
   }
 
@@ -39,10 +39,11 @@ export function createPreviewArea() {
     shownFile = shown;
     root.draggable = true;
     caption.replaceChildren(el("span", { className: "cut", title: name }, name), createCopyButton(name));
-    if (shown.kind === "image") showPicture(addressOf(shown), name);
+    if (!shown.url) showSign();
+    else if (shown.kind === "image") showPicture(shown.url, name);
     else {
       const options = { target: null, signal: ending.signal };
-      const isShown = renderMedia({ url: addressOf(shown), extension }, content, options);
+      const isShown = renderMedia({ url: shown.url, extension }, content, options);
       if (!isShown) content.append(createNoPreviewHint(extension));
     }
   }
@@ -72,8 +73,4 @@ export function createPreviewArea() {
     content.replaceChildren();
     caption.replaceChildren();
   }
-}
-
-function addressOf({ asset, file }: ProductFile): string {
-  return filePreviewUrl(asset, file)!;
 }

@@ -83,13 +83,14 @@ export function applyRoles(
   const others = (product.record.media ?? []).filter((item) => !ofPictures.has(item));
   const items = pictures.map((picture) => {
     const { item, asset, file } = picture;
-    const { name, localName } = file;
+    const { name } = file;
+    const localName = file.localName ?? undefined;
     const owner = asset === product.asset ? {} : { assetId: asset.id };
-    return { path: localName, ...item, ...owner, name, localName, kind: "image", role: roleOf(picture) };
+    return { path: localName || name, ...item, ...owner, name, localName, kind: "image", role: roleOf(picture) };
   });
   return [...others, ...items];
 }
 
 function keyOf({ asset, file }: ProductFile): string {
-  return `${asset.id}:${file.localName}`;
+  return `${asset.id}:${file.localName || file.name}`;
 }

@@ -65,7 +65,7 @@ export function createVariantMatrix(saveButton: HTMLElement, onChange: () => voi
   }
 
   function offerImages(product: Product): void {
-    const names = new Set(picturesOf(product).map(({ file }) => file.localName));
+    const names = new Set(picturesOf(product).map(({ file }) => file.localName || file.name));
     imageNames.replaceChildren(...[...names].map((value) => el("option", { value })));
   }
 

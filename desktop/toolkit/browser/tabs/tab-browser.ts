@@ -57,7 +57,10 @@ export function createTabBrowser({
   }
 
   async function startWindowSource(): Promise<WindowSource> {
-    const browser = await startBrowser(findBrowser(), join(userData, "tabs"), ["--ozone-platform=x11"]);
+    const browser = await startBrowser(findBrowser(), join(userData, "tabs"), [
+      "--ozone-platform=x11",
+      "--disable-auto-reload", // what couldn't be loaded stays so until the user wants it again
+    ]);
     browser.ended.then(() => {
       running = null;
       if (!isEnding) downloads.breakOff();

@@ -60,6 +60,7 @@ test.each([
 test.each([
   { site: "ebay.com.au", shown: "20.00", price: 20, currency: "AUD" },
   { site: "ebay.de", shown: "0,00", price: 0, currency: "EUR" },
+  { site: "ebay.com", shown: "1&nbsp;299,00&nbsp;&euro;", price: 1299, currency: "EUR" },
   { site: "ebay.com", shown: "Was US $20.00", price: 15.5, currency: "GBP" },
 ])("$shown on $site costs $price $currency", ({ site, shown, ...price }) => {
   const declared = `<meta itemprop="price" content="15,50"><meta itemprop="priceCurrency" content="gbp">`;

@@ -2,7 +2,8 @@ import { isPlainRecord } from "../../../../common/exact-record.ts";
 import { type MediaItem, MOST_MEDIA } from "../../readers/reader-result.ts";
 import { absolutizeUrl, parseAddress } from "../../text/addresses.ts";
 import { firstSet, uniqueBy } from "../../text/decoded-data.ts";
-import { cleanText, decodeEntities, getAttrs, openingTags, textOf } from "../../text/markup.ts";
+import { decodeEntities } from "../../text/entities.ts";
+import { cleanText, getAttrs, openingTags, textOf } from "../../text/markup.ts";
 import { readScriptData } from "./script-data.ts";
 
 const ITEM_PICTURE = /image|img|carousel|filmstrip|thumb|hero|gallery|picture|ux/i;

@@ -1,0 +1,26 @@
+import { isImageName } from "./file-kinds.ts";
+import { guessPictureRole, normalizeMediaRole, type ProductMediaItem, type ProductMediaRole } from "./product-media.ts";
+
+interface Picture {
+  /** What the product says of it. */
+  item?: Pick<ProductMediaItem, "role">;
+  /** What its asset says of the file. */
+  role?: unknown;
+  localName?: string | null;
+  name?: string;
+}
+
+/**
+ * What each of a product's pictures is for, in the order in which they stand: what somebody has said, else what its name
+ * suggests. The first picture is the main one, unless another is said to be; a drawing such as an SVG only when it is said
+ * to be, since shops take none.
+ */
+export function decidePictureRoles(pictures: readonly Picture[]): ProductMediaRole[] {
+  const said = pictures.map(({ item, role }) => item?.role ?? (role ? normalizeMediaRole(role) : null));
+  let nextPlace = said.includes("main_image") ? 1 : 0;
+  return pictures.map(({ localName, name }, index) => {
+    const fileName = localName || name || "";
+    const place = isImageName(fileName) ? nextPlace++ : 1;
+    return said[index] ?? guessPictureRole(fileName, place);
+  });
+}
