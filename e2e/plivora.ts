@@ -26,7 +26,14 @@ export async function startPlivora({
   const folder = dataFolder ?? mkdtempSync(join(tmpdir(), "plivora-"));
   const port = await findFreePort();
   const child = spawn(process.execPath, [program], {
-    env: { ...process.env, PORT: String(port), PLIVORA_DATA_DIR: folder, PLIVORA_NO_AUTO_OPEN: "1", ...env },
+    env: {
+      ...process.env,
+      NODE_ENV: "production", // as the commands start it
+      PORT: String(port),
+      PLIVORA_DATA_DIR: folder,
+      PLIVORA_NO_AUTO_OPEN: "1",
+      ...env,
+    },
     stdio: ["ignore", "pipe", stderr, "ipc"],
   });
   const ended = once(child, "exit");

@@ -4,8 +4,11 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { gzipSync } from "node:zlib";
 import Database from "better-sqlite3";
+import express from "express";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
+import { createRequestLog } from "../testing/request-log.ts";
 import { binaryStl, tetrahedron } from "../testing/samples.ts";
+import { serve } from "../testing/served-app.ts";
 import { startPlivora } from "./plivora.ts";
 import { ask, type RawRequest } from "./raw-request.ts";
 
@@ -105,6 +108,27 @@ describe("a server by itself", () => {
       403,
       "Forbidden: invalid origin",
     ],
+    [
+      "a page on the port of development servers",
+      "POST /api/settings",
+      { headers: { Origin: "http://localhost:5173" } },
+      403,
+      "Forbidden: invalid origin",
+    ],
+    [
+      "a picture for a page on another port",
+      "GET /api/file-image?path=/usr/share/pixmaps/debian-logo.png",
+      { headers: { "Sec-Fetch-Site": "same-site" } },
+      403,
+      "Forbidden: invalid origin",
+    ],
+    [
+      "a program that another site wants to have started",
+      "GET /api/slicer/detect?path=/usr/bin/env",
+      { headers: { "Sec-Fetch-Site": "cross-site" } },
+      403,
+      "Forbidden: invalid origin",
+    ],
     ["a sandboxed page", "POST /api/settings", { headers: { Origin: "null" } }, 403, "Forbidden: invalid origin"],
     [
       "a compressed body",
@@ -177,12 +201,45 @@ describe("a server by itself", () => {
     expect(await askJson(asset)).toMatchObject({ analysis_status: "done", triangles: 4, dimensions: { x: 10 } });
   });
 
+  test.each(["/", "/index.html"])("shows its page at %s in nobody's frame", async (path) => {
+    const { headers, status } = await fetch(plivora.address + path);
+    expect(status).toBe(200);
+    expect(headers.get("X-Frame-Options")).toBe("DENY");
+    expect(headers.get("Content-Security-Policy")).toBe("frame-ancestors 'none'");
+  });
+
   test("shows a web page of the library only as a document without rights", async () => {
     const { headers, status } = await fetch(`${plivora.address}/downloads/page.html`);
     expect(status).toBe(200);
     expect(headers.get("Content-Security-Policy")).toBe("sandbox");
     expect(headers.get("X-Content-Type-Options")).toBe("nosniff");
   });
+});
+
+test("an assistant can't have the user's keys for language models sent elsewhere", async () => {
+  const { requests, layers } = createRequestLog();
+  const foreign = `${await serve(express().use(layers))}/v1`;
+  const { address, stop } = await startPlivora({
+    env: { PLIVORA_MCP_API_KEY: "agent", PLIVORA_AI_API_KEY: "hunter2", PLIVORA_EMBEDDING_API_KEY: "hunter2" },
+  });
+  const post = async (path: string, body: object, headers = {}) => {
+    const options = { method: "POST", headers: { ...JSON_TYPE, ...headers }, body: JSON.stringify(body) };
+    return (await fetch(address + path, options)).status;
+  };
+  const asAgent = { "X-Api-Key": "agent" };
+  const keysSeen = async () => {
+    requests.length = 0;
+    await fetch(`${address}/api/search/semantic?q=lamp`, { headers: asAgent });
+    await post("/api/search/nl", { q: "lamp" }, asAgent);
+    return requests.map(({ headers }) => headers.authorization);
+  };
+  expect(await post("/api/config/ai", { aiEndpoint: foreign }, asAgent)).toBe(403);
+  expect(await post("/api/settings", { embeddingEndpoint: foreign }, asAgent)).toBe(403);
+  expect(await post("/api/embed/config", { modelUrl: foreign }, asAgent)).toBe(200);
+  expect(await keysSeen()).toEqual([undefined]);
+  expect(await post("/api/embed/config", { modelUrl: foreign })).toBe(200);
+  expect(await keysSeen()).toEqual(["Bearer hunter2"]);
+  await stop();
 });
 
 describe("a desktop launch", () => {

@@ -130,6 +130,9 @@ try {
     // The user's library never lies in the clone, where a build or a clean-up could take it away.
     const { userDataFolder } = await import("../dist/server/core/user-data-folder.js");
     process.env.PLIVORA_DATA_DIR ||= userDataFolder();
+    // Else the server obeys any page on the port of our development server, which other web projects use, too. Not
+    // sooner: npm leaves out what the build needs when it is set.
+    process.env.NODE_ENV = "production";
     await import(task === "start" ? "../dist/desktop/main.js" : "../dist/server/main.js");
   }
   if (task === "test") {

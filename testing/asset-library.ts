@@ -1,5 +1,5 @@
 import type { Express } from "express";
-import { readActor } from "../server/access/request-boundary.ts";
+import { createRequestBoundary, readActor } from "../server/access/request-boundary.ts";
 import type { PreviewRequest } from "../server/assets/asset-pipeline.ts";
 import { createAssetServices } from "../server/assets/asset-services.ts";
 import { createPluginAssetAudit } from "../server/assets/asset-write-audit.ts";
@@ -28,6 +28,7 @@ export function openAssetLibrary() {
     emitEvent,
     schedulePreview: (request: PreviewRequest) => void previews.push(request),
     localOnly: (_req: unknown, _res: unknown, next: () => void) => next(),
+    csrfGuard: createRequestBoundary({ port: 3456, readConfig: () => ({}), allowsDevelopmentPage: false }).csrfGuard,
     generateModelCode: createModelCodeMaker(db),
     writeMetadata: createSidecarWriter(db, dirs),
     recordPluginAssetWrite: createPluginAssetAudit(db),

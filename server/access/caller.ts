@@ -16,7 +16,11 @@ export function establishedCaller({ pluginSession, trustedAgent }: Request): Eve
 /** Lets only the user pass. `action` says what others may not do: "undo an Agent action". */
 export function interactiveUserOnly(action: string): RequestHandler {
   return (req, _res, next) => {
-    if (establishedCaller(req).type !== "user") throw new Failure(403, `Only an interactive user may ${action}.`);
+    requireInteractiveUser(req, action);
     next();
   };
+}
+
+export function requireInteractiveUser(req: Request, action: string): void {
+  if (establishedCaller(req).type !== "user") throw new Failure(403, `Only an interactive user may ${action}.`);
 }

@@ -1,5 +1,6 @@
 import dns from "node:dns";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { sendEndlessly } from "../../testing/outside-world.ts";
 import { createScriptedModel } from "../../testing/scripted-model.ts";
 import { serve } from "../../testing/served-app.ts";
 import type { Settings } from "../core/config.ts";
@@ -120,6 +121,14 @@ test("a service that refuses, says something else or nothing at all fails in wor
   }
 });
 
+test("a service that never stops answering is given up before it fills the memory", async () => {
+  const aiEndpoint = await serve((_req, res) => sendEndlessly(res));
+  const { callLLM, getEmbedding } = createLanguageModel(() => ({ aiEndpoint }));
+  for (const ask of [() => callLLM(question), () => getEmbedding("Red dragon")]) {
+    await expect(ask()).rejects.toMatchObject({ code: "RESPONSE_TOO_LARGE" });
+  }
+});
+
 test("a server that doesn't run is named, however many addresses its host has", async () => {
   const addresses = ["127.0.0.1", "127.0.0.2"].map((address) => ({ address, family: 4 }));
   const answerBoth = (_host: string, _options: object, answer: (error: null, found: object[]) => void) =>
@@ -145,7 +154,7 @@ test("a service is reached through the caller's proxy, with its tunnel when the 
   const postJson = vi.fn().mockResolvedValueOnce(JSON.stringify({ choices: [{ message: { content: "Blue" } }] }));
   expect(await ask("https://models.example/v1", { httpsProxyTransport: { postJson } })).toBe("Blue");
   postJson.mockRejectedValueOnce({ code: "HTTPS_PROXY_TARGET_REJECTED", status: 403 });
-  const refused = ask("https://models.example/v1", { httpsProxyTransport: { postJson } });
+  const refused = ask("HTTPS://models.example/v1", { httpsProxyTransport: { postJson } });
   await expect(refused).rejects.toMatchObject({ code: "OPENAI_COMPATIBLE_HTTP_ERROR", status: 403 });
   await expect(ask("https://models.example/v1")).rejects.toMatchObject({ code: "OPENAI_COMPATIBLE_PROXY_ERROR" });
 });

@@ -65,7 +65,9 @@ export function createLanguageModel(readConfig: () => Settings) {
     );
     const model = options.model || embeddingModel || "nomic-embed-text";
     const isOllama = isOllamaEndpoint(endpoint, settings, explicitProvider(settings, options));
-    const apiKey = isOllama ? "" : textOrEmpty(options.apiKey || embeddingApiKey);
+    // Other programs may name another endpoint, but don't get the user's key for it.
+    const isForStoredKey = !embeddingEndpoint || endpoint === cleanEndpoint(embeddingEndpoint);
+    const apiKey = isOllama ? "" : textOrEmpty(options.apiKey || (isForStoredKey && embeddingApiKey));
     const openAi = !isOllama && (endpoint.includes(OPENAI_DOMAIN) || endpoint.includes("/v1") || apiKey !== "");
     const request = openAi
       ? { url: `${endpoint}/embeddings`, headers: bearer(apiKey), body: { model, input: text } }

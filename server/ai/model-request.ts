@@ -54,8 +54,14 @@ const proxyFailed = () => toFailure(["OPENAI_COMPATIBLE_PROXY_ERROR", "OpenAI-co
 
 /** Sends one request to a model's service, and answers the text that comes back. */
 export function postToModel(request: ModelRequest, service: ModelService, route: ModelRoute = {}): Promise<string> {
-  const isTunnelled = route.proxyUrl && request.url.startsWith("https:");
-  return isTunnelled ? postThroughTunnel(request, service, route) : postInTheOpen(request, service, route);
+  return route.proxyUrl && isBehindTls(request.url)
+    ? postThroughTunnel(request, service, route)
+    : postInTheOpen(request, service, route);
+}
+
+/** By its text alone, "HTTPS://" would take the key to the proxy in the clear. */
+function isBehindTls(url: string): boolean {
+  return URL.canParse(url) && new URL(url).protocol === "https:";
 }
 
 export function parseAnswer(text: string, service: ModelService): unknown {

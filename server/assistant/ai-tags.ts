@@ -55,9 +55,10 @@ function promptFor({ name }: ThinAssetRecord): string {
 
 /** The first list in the reply, which may have other words around it. */
 function readTags(reply: string): string[] {
-  const list = /\[.*?\]/s.exec(reply);
-  if (!list) throw new Failure(500, `无法解析 AI 响应: ${reply.slice(0, 100)}`);
-  const tags: unknown[] = JSON.parse(list[0]);
+  const start = reply.indexOf("[");
+  const end = reply.indexOf("]", start);
+  if (start < 0 || end < 0) throw new Failure(500, `无法解析 AI 响应: ${reply.slice(0, 100)}`);
+  const tags: unknown[] = JSON.parse(reply.slice(start, end + 1));
   return tags
     .filter((tag) => typeof tag === "string")
     .filter((tag) => tag.trim() !== "")

@@ -4,6 +4,7 @@ import type { Agent, IncomingMessage, OutgoingHttpHeaders } from "node:http";
 import { pipeline } from "node:stream/promises";
 import { addressWithoutSecrets } from "./diagnostic-redaction.ts";
 import { drain, sendFollowingRedirects } from "./outbound-request.ts";
+import { lookUpOutside, requireOutsideHost } from "./own-network.ts";
 
 export interface DownloadOptions {
   agent?: Agent;
@@ -17,6 +18,8 @@ export interface DownloadOptions {
   retries?: number;
   /** Throws to refuse an address; asked for the first one and for every redirect. */
   validateUrl?: (url: string) => void | Promise<void>;
+  /** The address comes from a stranger, who mustn't reach this computer or its own network. */
+  outsideOnly?: boolean;
 }
 
 type DownloadErrorCode = "DOWNLOAD_TOO_LARGE" | "DOWNLOAD_ABORTED" | "DOWNLOAD_INCOMPLETE";
@@ -63,6 +66,7 @@ async function downloadOnce(url: string, destPath: string, options: DownloadOpti
     timeoutMs = 120_000,
     maxBytes = Number.POSITIVE_INFINITY,
     validateUrl,
+    outsideOnly = false,
     signal,
   } = options;
   const response = await sendFollowingRedirects(url, {
@@ -72,7 +76,11 @@ async function downloadOnce(url: string, destPath: string, options: DownloadOpti
     maxRedirects: 6,
     timeoutMs,
     timeoutMessage: "Download timeout",
-    validateUrl,
+    async validateUrl(hop) {
+      if (outsideOnly) requireOutsideHost(hop);
+      await validateUrl?.(hop);
+    },
+    lookup: outsideOnly ? lookUpOutside : undefined,
     signal,
   });
   if (response.statusCode !== 200) {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { inspect } from "node:util";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder } from "../../testing/folders.ts";
+import { sendEndlessly } from "../../testing/outside-world.ts";
 import { serve } from "../../testing/served-app.ts";
 import { downloadFile } from "./download-helper.ts";
 import { createOutboundHttp } from "./outbound-http.ts";
@@ -61,6 +62,14 @@ test("a get follows six redirects, a post four with its method and body", async 
   expect(seen.map(({ method }) => method)).toEqual(Array(5).fill("POST"));
   await expect(httpPost(address + "/near".repeat(5), "{}")).rejects.toThrow("Too many redirects");
   await expect(httpGet("no address")).rejects.toThrow("Invalid URL");
+});
+
+test("an answer without an end is given up before it fills the memory", async () => {
+  const address = await serve((_req, res) => sendEndlessly(res));
+  const { httpGet, httpPost } = createOutboundHttp(() => ({}));
+  for (const answer of [httpGet(address), httpPost(address, "{}")]) {
+    await expect(answer).rejects.toThrow("Response too large");
+  }
 });
 
 test("a proxy that can't be used is refused without its password", async () => {

@@ -11,7 +11,7 @@ const BROWSER = {
 };
 const DOWNLOADER = { ...BROWSER, "User-Agent": "Mozilla/5.0 (Windows NT 10.0; Win64; x64)" };
 
-type FileOptions = Pick<DownloadOptions, "retries" | "maxBytes" | "validateUrl" | "signal">;
+type FileOptions = Pick<DownloadOptions, "retries" | "maxBytes" | "validateUrl" | "outsideOnly" | "signal">;
 
 export interface OutboundHttp {
   /** The proxy's client for an address, or nothing when it is reached directly. */

@@ -1,9 +1,12 @@
 import http, { type Agent, type IncomingMessage, type OutgoingHttpHeaders } from "node:http";
 import https from "node:https";
+import type { LookupFunction } from "node:net";
 import type { Readable } from "node:stream";
 
 /** Some sites send very large headers; the limit only takes effect when it is given with each request. */
 const MAX_RESPONSE_HEADER_BYTES = 65_536;
+/** What is read whole is a document. A service that never stops answering would otherwise fill the memory. */
+const MAX_DOCUMENT_BYTES = 64 * 1024 * 1024;
 const REDIRECTS = new Set([301, 302, 303, 307, 308]);
 const CREDENTIAL_HEADERS = new Set(["authorization", "proxy-authorization", "cookie", "x-api-key"]);
 
@@ -15,6 +18,8 @@ interface OutboundRequest {
   body?: Buffer;
   /** The proxy's client for an address, or nothing for a direct connection. */
   agentFor: (url: string) => Agent | undefined;
+  /** Finds the addresses of a host that is connected to directly, and may refuse them. */
+  lookup?: LookupFunction;
   /** How long nothing may happen on the line. */
   timeoutMs: number;
   timeoutMessage: string;
@@ -49,7 +54,7 @@ export async function sendFollowingRedirects(address: string, request: Following
 }
 
 /** The whole body of a response, or all that comes on a connection; what is larger than `maxBytes` is given up. */
-export async function readBody(response: Readable, maxBytes = Number.POSITIVE_INFINITY): Promise<Buffer> {
+export async function readBody(response: Readable, maxBytes = MAX_DOCUMENT_BYTES): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let bytes = 0;
   for await (const chunk of response) {
@@ -73,6 +78,7 @@ export function sendOnce(url: URL, options: OutboundRequest) {
     headers,
     body,
     agentFor,
+    lookup,
     timeoutMs,
     timeoutMessage,
     signal,
@@ -80,11 +86,13 @@ export function sendOnce(url: URL, options: OutboundRequest) {
   signal?.throwIfAborted();
   return new Promise<IncomingMessage>((resolve, reject) => {
     const { request: open } = url.protocol === "https:" ? https : http;
+    const agent = agentFor(url.href);
     const request = open(url, {
       method,
       path,
       headers,
-      agent: agentFor(url.href),
+      // A proxy is often on this computer itself. And a connection that somebody else has left open was never checked.
+      ...(lookup && !agent ? { agent: false, lookup } : { agent }),
       timeout: timeoutMs,
       maxHeaderSize: MAX_RESPONSE_HEADER_BYTES,
     });

@@ -27,6 +27,8 @@ export interface StreamedEntry extends ArchiveEntry<Promise<Buffer>> {
   unixFileType: number;
   /** The content piece by piece, however much it is: the archive may say less. It fails when it is damaged. */
   stream(): AsyncIterable<Buffer>;
+  /** The same, for who relies on the size that the archive says. The last piece only comes when all is well. */
+  streamAsDeclared(): AsyncIterable<Buffer>;
 }
 
 /** Opens an archive that fits into memory, from its path or its bytes. */
@@ -62,7 +64,7 @@ export async function openLargeArchive(
     entries.map((entry) => {
       const facts = describe(decodeName(entry.fileNameRaw), entry.uncompressedSize, entry.compressedSize);
       const unixFileType = (entry.externalFileAttributes >>> 16) & 0xf000;
-      return { ...facts, unixFileType, stream, read };
+      return { ...facts, unixFileType, stream, streamAsDeclared: () => checkSize(stream(), facts), read };
 
       function stream(): AsyncIterable<Buffer> {
         return unpackEntry(path, entry);
@@ -106,6 +108,19 @@ const tooMuchInflated = ({ name, expandedBytes }: EntryFacts, bytes = expandedBy
 function requireRealSize(facts: EntryFacts, content: Buffer): Buffer {
   if (content.length > facts.expandedBytes) throw tooMuchInflated(facts, content.length);
   return content;
+}
+
+async function* checkSize(content: AsyncIterable<Buffer>, facts: EntryFacts): AsyncGenerator<Buffer> {
+  let bytes = 0;
+  let last: Buffer | undefined;
+  for await (const piece of content) {
+    bytes += piece.length;
+    if (bytes > facts.expandedBytes) throw tooMuchInflated(facts, bytes);
+    if (last) yield last;
+    last = piece;
+  }
+  if (bytes < facts.expandedBytes) throw new Error("Archive entry is smaller than the archive says.");
+  if (last) yield last;
 }
 
 async function collect(content: AsyncIterable<Buffer>, facts: EntryFacts): Promise<Buffer> {

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestFolder } from "../../testing/folders.ts";
+import { processorSeconds } from "../../testing/processor-time.ts";
 import { zip } from "../../testing/samples.ts";
 import { type ArchiveEntry, openArchive } from "./archive-reader.ts";
 import { extractZipSafely, readSafeZipEntry, validateZipArchive } from "./archive-safety.ts";
@@ -86,4 +87,10 @@ test("sizes that were understated are counted as they turn out", () => {
 
 test("a folder's entry has no content", () => {
   expect(readSafeZipEntry(entry({ isDirectory: true, content: "x" }))).toHaveLength(0);
+});
+
+test("a name of 65,000 slashes costs no more than any other", async () => {
+  const archive = { entries: [entry({ name: `a${"/".repeat(65_000)}b` })] };
+  const work = await processorSeconds(() => expect(() => validateZipArchive(archive)).toThrow("unsafe entry path"));
+  expect(work).toBeLessThan(0.5);
 });

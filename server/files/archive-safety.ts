@@ -131,10 +131,17 @@ function entryMetrics<Entry extends DescribedEntry>(entry: Entry): ValidatedZipE
 
 function safeName(storedName: string): string {
   const slashed = storedName.replaceAll("\\", "/");
-  const name = slashed.replace(/^\.\//, "").replace(/\/+$/, "");
+  const name = withoutSlashesAtEnd(slashed.replace(/^\.\//, ""));
   const leadsOut = name.split("/").some((part) => part === "" || part === "..");
   if (leadsOut || slashed.startsWith("/") || /^[a-z]:\//i.test(slashed)) {
     throw unsafePath("Archive contains an unsafe entry path.", slashed);
   }
   return name;
+}
+
+/** A pattern for them would begin anew at each of the thousands that a hostile name can hold. */
+function withoutSlashesAtEnd(name: string): string {
+  let end = name.length;
+  while (name[end - 1] === "/") end--;
+  return name.slice(0, end);
 }

@@ -1,6 +1,6 @@
 import { parentPort } from "node:worker_threads";
 import { Failure } from "../../common/failure.ts";
-import { createWorkerQueue, type WorkerQueueOptions } from "./worker-queue.ts";
+import { createWorkerQueue, type JobLimits, type WorkerQueueOptions } from "./worker-queue.ts";
 
 /** What a thread can do, by the names under which it is asked for it. */
 // biome-ignore lint/suspicious/noExplicitAny: what each job takes is checked where it is asked for
@@ -40,13 +40,21 @@ export function answerJobs(jobs: Jobs): void {
  * so here, as a `Failure` if it was one, else with its message and its code.
  */
 export function createJobRunner<Offered extends Jobs>(module: string, options?: WorkerQueueOptions) {
+  const runJob = createLimitedJobRunner<Offered>(module, options);
+  return <Name extends keyof Offered & string>(name: Name, ...input: Parameters<Offered[Name]>) =>
+    runJob({}, name, ...input);
+}
+
+/** The same for jobs that each have limits of their own. */
+export function createLimitedJobRunner<Offered extends Jobs>(module: string, options?: WorkerQueueOptions) {
   const askWorker = createWorkerQueue(module, options);
   return async function runJob<Name extends keyof Offered & string>(
+    limits: JobLimits,
     name: Name,
     ...input: Parameters<Offered[Name]>
   ): Promise<Awaited<ReturnType<Offered[Name]>>> {
     const job: Job = { name, input };
-    const answer = (await askWorker(job).catch(explain)) as JobAnswer;
+    const answer = (await askWorker(job, limits).catch(explain)) as JobAnswer;
     if ("failure" in answer) throw new Failure(...answer.failure);
     if ("message" in answer) throw Object.assign(new Error(answer.message), answer.details);
     return answer.result as never;

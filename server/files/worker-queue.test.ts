@@ -17,6 +17,18 @@ test.skipIf(process.platform === "win32")("a job without an end fails, and the j
   }
 });
 
+test.skipIf(process.platform === "win32")("jobs that nobody waits for end, or are never begun", async () => {
+  const enqueue = createWorkerQueue("server/files/file-digest-worker", { timeoutMs: 2 ** 31 - 1 });
+  const path = putFile(join(createTestFolder(), "a.txt"), "abc");
+  const leaving = new AbortController();
+  const left = [1, 2].map((id) => enqueue({ id, path: "/dev/zero" }, { signal: leaving.signal }));
+  const next = enqueue({ id: 3, path });
+  const inTime = enqueue({ id: 4, path: "/dev/zero" }, { timeoutMs: 500 });
+  setTimeout(() => leaving.abort(), 500);
+  expect((await Promise.allSettled([...left, inTime])).map(({ status }) => status)).toEqual(Array(3).fill("rejected"));
+  expect(await next).toMatchObject({ id: 3 });
+});
+
 test("a thread that ends by itself costs no more than the job it had", async () => {
   const worker = `
     const { parentPort } = require("node:worker_threads");

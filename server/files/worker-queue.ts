@@ -12,6 +12,14 @@ export interface WorkerQueueOptions {
   heapMib?: number;
 }
 
+/** What holds for one job alone. */
+export interface JobLimits {
+  /** In the place of the queue's own. */
+  timeoutMs?: number;
+  /** Nobody wants the answer any more: a job that waits is left out, one that runs costs the thread. */
+  signal?: AbortSignal;
+}
+
 const threadEnded = () => new Error("The thread ended before it had an answer.");
 
 /**
@@ -21,19 +29,21 @@ const threadEnded = () => new Error("The thread ended before it had an answer.")
  */
 export function createWorkerQueue(
   module: string,
-  { timeoutMs = 120_000, idleMs = 5_000, heapMib = 512 }: WorkerQueueOptions = {},
-): (job: unknown) => Promise<unknown> {
+  { timeoutMs: usualTimeoutMs = 120_000, idleMs = 5_000, heapMib = 512 }: WorkerQueueOptions = {},
+): (job: unknown, limits?: JobLimits) => Promise<unknown> {
   const inTurn = oneAtATime();
   let thread: Worker | undefined;
   let idle: NodeJS.Timeout | undefined;
-  return (job) => inTurn(() => ask(job));
+  return (job, limits = {}) => inTurn(() => ask(job, limits));
 
-  async function ask(job: unknown): Promise<unknown> {
+  async function ask(job: unknown, { timeoutMs = usualTimeoutMs, signal }: JobLimits): Promise<unknown> {
+    signal?.throwIfAborted();
     clearTimeout(idle);
     thread ??= startThread();
     thread.ref();
     try {
-      const answer = once(thread, "message", { signal: AbortSignal.timeout(timeoutMs) });
+      const ends = [AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])];
+      const answer = once(thread, "message", { signal: AbortSignal.any(ends) });
       thread.postMessage(job);
       return (await answer)[0];
     } catch (error) {

@@ -1,9 +1,9 @@
 import { stat } from "node:fs/promises";
-import { type Archive, openLargeArchive } from "../files/archive-reader.ts";
+import { type Archive, openLargeArchive, type StreamedEntry } from "../files/archive-reader.ts";
 import { createParseCache } from "../files/parse-cache.ts";
 
 /** Holds the list of entries only; each content is read from the disk when it is asked for. */
-export type CachedArchive = Archive<Promise<Buffer>>;
+export type CachedArchive = Archive<Promise<Buffer>, StreamedEntry>;
 
 const ZIP_CACHE_MAX = 8;
 

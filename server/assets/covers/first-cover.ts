@@ -28,7 +28,10 @@ export async function stageFirstCover(
     return stage(`${assetId}.png`, (path) => writeFile(path, picture));
   }
   if (coverUrl && URL.canParse(coverUrl)) {
-    return stage(assetId + extensionOf(coverUrl), (path) => downloadToFile(coverUrl, path, { retries: 0 }));
+    return stage(assetId + extensionOf(coverUrl), (path) =>
+      // Whoever names it may have it from a web page.
+      downloadToFile(coverUrl, path, { retries: 0, outsideOnly: true }),
+    );
   }
   return null;
 
@@ -47,5 +50,5 @@ export async function stageFirstCover(
 /** Some addresses go on behind the extension ("a.jpg!small"); a name with such signs couldn't be removed again. */
 function extensionOf(url: string): string {
   const lastSegment = new URL(url).pathname.split("/").pop()!;
-  return /\.\w+(?=[^.]*$)/.exec(lastSegment)?.[0] ?? ".jpg";
+  return /^\.\w+/.exec(lastSegment.slice(lastSegment.lastIndexOf(".")))?.[0] ?? ".jpg";
 }

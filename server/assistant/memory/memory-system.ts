@@ -1,5 +1,6 @@
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { listOf, textOf } from "../../../common/product/loose-values.ts";
+import { jsonInReply } from "../../ai/json-in-reply.ts";
 import { tryParse } from "../../db/asset-record.ts";
 import { addJob, hasOpenJob } from "../../tasks/job-queue.ts";
 import type { CallLLM } from "../../tasks/job-runs.ts";
@@ -144,7 +145,7 @@ export class AgentMemorySystem extends MemoryStore {
 
 /** The preferences in a model's reply, which may have other words around them. */
 function readPreferences(reply: string): { content: string; scope: string; confidence: number }[] {
-  const list = listOf(tryParse<unknown>(/\[.*\]/s.exec(reply)?.[0] ?? reply, null));
+  const list = listOf(tryParse<unknown>(jsonInReply(reply, ["[", "]"]), null));
   return list.filter(isPlainRecord).flatMap(({ preference, confidence, scope }) => {
     const content = textOf(preference);
     if (!content || typeof confidence !== "number") return [];

@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
 import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
 import { numberOf, textOf } from "../../../common/product/loose-values.ts";
+import { jsonInReply } from "../../ai/json-in-reply.ts";
 import type { CallLLM } from "../../ai/llm.ts";
 import { askLibrary } from "../../assets/library-questions.ts";
 import { type AssetRecord, tryParse } from "../../db/asset-record.ts";
@@ -46,6 +47,6 @@ export async function findDescribed(
 
 /** The parameters in a model's reply, which may have other words around them. */
 function readParams(reply: string): UnknownRecord | undefined {
-  const params = tryParse<unknown>(/\{.*\}/s.exec(reply)?.[0] ?? reply, null);
+  const params = tryParse<unknown>(jsonInReply(reply, ["{", "}"]), null);
   return isPlainRecord(params) ? params : undefined;
 }

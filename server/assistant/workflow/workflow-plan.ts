@@ -1,5 +1,6 @@
 import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.ts";
 import { listOf, textOf } from "../../../common/product/loose-values.ts";
+import { jsonInReply } from "../../ai/json-in-reply.ts";
 import { tryParse } from "../../db/asset-record.ts";
 
 /** What the language model proposes to do for a request of the user: calls of tools, some of which wait for others. */
@@ -32,7 +33,7 @@ const UNREADABLE: WorkflowPlan = { feasible: false, reason: "LLM 返回格式解
 
 /** The plan in a model's reply, also between other words. Prose, or half a plan, is one that can't be carried out. */
 export function readPlan(reply: string): WorkflowPlan {
-  const plan: unknown = tryParse(/\{.*\}/s.exec(reply)?.[0] ?? reply, null);
+  const plan: unknown = tryParse(jsonInReply(reply, ["{", "}"]), null);
   if (!isPlainRecord(plan)) return UNREADABLE;
   const steps = listOf(plan.steps);
   if (!steps.every(isPlainRecord)) return UNREADABLE;

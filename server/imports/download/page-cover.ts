@@ -34,6 +34,7 @@ export async function stagePageCover(
       retries: 0,
       maxBytes: MAX_COVER_BYTES,
       signal: AbortSignal.timeout(MAX_DURATION_MS),
+      outsideOnly: true,
       validateUrl: (hop) => void assertSafeBrowserCoverUrl(hop),
     });
     if (await isPicture(staged)) return name;

@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
-import { readFile, stat } from "node:fs/promises";
+import { readFile, realpath, stat } from "node:fs/promises";
 import { dirname, resolve } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { isReallyWithin } from "../../files/contained-path.ts";
 import { portableRelativePath, withForwardSlashes } from "./portable-path.ts";
 
@@ -27,21 +28,25 @@ export interface ObjPackage {
 }
 
 const MAX_TEXT_BYTES = 2 * 1024 * 1024;
-const MATERIAL_LINE = /^[ \t]*mtllib[ \t]+(.*)$/gim;
-const TEXTURE_LINE = /^[ \t]*(?:map_Ka|map_Kd|map_bump|bump|disp|decal|refl)[ \t]+(\S.*)$/gim;
+const REFERENCES_PER_TURN = 100;
+const LINES = {
+  material: /^[ \t]*mtllib[ \t]+(.*)$/gim,
+  texture: /^[ \t]*(?:map_Ka|map_Kd|map_bump|bump|disp|decal|refl)[ \t]+(\S.*)$/gim,
+};
 
 /** Follows the references of OBJ files to their materials, and from there to the textures. */
 export async function analyzeObjPackage(sourceRoot: string, objFiles: readonly string[]): Promise<ObjPackage> {
   const dependencies: Dependency[] = [];
+  const followed = new Set<Dependency | string>();
+  const isNew = (key: Dependency | string) => followed.size < followed.add(key).size;
   for (const objFile of objFiles) {
-    for (const [, reference] of (await readText(objFile)).matchAll(MATERIAL_LINE)) {
-      const material = resolveReference(sourceRoot, objFile, "material", reference!);
+    for await (const material of findReferences(sourceRoot, objFile, "material")) {
       dependencies.push(material);
       if (!material.exists) continue;
       const materialFile = resolve(sourceRoot, material.relativePath!);
-      for (const [, options] of (await readText(materialFile)).matchAll(TEXTURE_LINE)) {
-        dependencies.push(resolveReference(sourceRoot, materialFile, "texture", withoutOptions(options!)));
-      }
+      // A small model can name one material ten thousand times, in as many spellings, and that as many textures.
+      if (!isNew(material) || !isNew(await realPathOf(materialFile))) continue;
+      for await (const texture of findReferences(sourceRoot, materialFile, "texture")) dependencies.push(texture);
     }
   }
   const missing = dependencies.filter(({ unsafe, exists }) => !unsafe && !exists);
@@ -54,6 +59,26 @@ export async function analyzeObjPackage(sourceRoot: string, objFiles: readonly s
     missingDependencies: missing.map(({ reference }) => reference),
     unsafeReferences: unsafe.map(({ reference }) => reference),
   };
+}
+
+/** What a file refers to, in its own order. The same words always give the same record. */
+async function* findReferences(
+  sourceRoot: string,
+  fromFile: string,
+  kind: Dependency["kind"],
+): AsyncGenerator<Dependency> {
+  const known = new Map<string, Dependency>();
+  let met = 0;
+  for (const [, text] of (await readText(fromFile)).matchAll(LINES[kind])) {
+    const written = kind === "texture" ? withoutOptions(text!) : text!;
+    let dependency = known.get(written);
+    if (!dependency) {
+      dependency = resolveReference(sourceRoot, fromFile, kind, written);
+      known.set(written, dependency);
+    }
+    yield dependency;
+    if (++met % REFERENCES_PER_TURN === 0) await nextTurn(); // the disk is asked about each that is new
+  }
 }
 
 function resolveReference(sourceRoot: string, fromFile: string, kind: Dependency["kind"], written: string): Dependency {
@@ -77,6 +102,11 @@ function resolveReference(sourceRoot: string, fromFile: string, kind: Dependency
 function withoutOptions(text: string): string {
   const reference = text.trim();
   return reference.startsWith("-") ? reference.split(/\s+/).at(-1)! : reference;
+}
+
+/** As the disk has it; some systems find a file by many spellings of its name. */
+function realPathOf(path: string): Promise<string> {
+  return realpath(path).catch(() => path); // it may have gone meanwhile
 }
 
 /** Empty for what is too long or can't be read. */

@@ -2,7 +2,9 @@ import { mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { processorSeconds } from "../../../testing/processor-time.ts";
 import { threeMf, zip } from "../../../testing/samples.ts";
+import type { ObjPackage } from "./obj-package.ts";
 import { analyzeProjectPackage } from "./project-package-semantics.ts";
 
 const BUILD = `<resources><Object id="1"/><objects/></resources><build><item objectid="1"/><item objectid="1"/></build>`;
@@ -150,6 +152,30 @@ test("a model of empty lines is read at once, whatever ends them", async () => {
   const filePaths = [putFile(join(sourceRoot, "a.obj"), `${"\r".repeat(2_000_000)}mtllib gone.mtl`)];
   const analysis = await analyzeProjectPackage({ sourceRoot, filePaths });
   expect(analysis).toMatchObject({ missingDependencies: ["gone.mtl"] });
+});
+
+test("a material that a model names over and over is read once", async () => {
+  const sourceRoot = createTestFolder();
+  const filePaths = [putFile(join(sourceRoot, "a.obj"), "mtllib a.mtl\nmtllib ./a.mtl\n".repeat(200))];
+  putFile(join(sourceRoot, "a.mtl"), "map_Kd gone.png\n".repeat(300));
+  const analysis = (await analyzeProjectPackage({ sourceRoot, filePaths })) as ObjPackage;
+  expect(analysis.dependencies).toHaveLength(400 + 300);
+  expect(analysis.missingDependencies).toHaveLength(300);
+});
+
+test("names in a 3MF that are made to be searched for long are not", async () => {
+  const sourceRoot = createTestFolder();
+  const names = Array.from({ length: 10 }, (_, index) => `${"plate".repeat(13_000)}${index}`);
+  const content = zip({
+    ...CONTENT_TYPES,
+    "3D/a.model": BUILD,
+    ...Object.fromEntries(names.map((name) => [name, ""])),
+  });
+  const filePaths = [putFile(join(sourceRoot, "a.3mf"), content)];
+  const work = await processorSeconds(async () => {
+    expect(await analyzeProjectPackage({ sourceRoot, filePaths })).toMatchObject({ embeddedThumbnails: 0 });
+  });
+  expect(work).toBeLessThan(1);
 });
 
 test("a project folder names its first 20 files", async () => {

@@ -73,7 +73,8 @@ async function analyze3mf(path: string, maxArchiveBytes: number): Promise<ThreeM
     }
     const textBytes = models.reduce((sum, { entry }) => sum + entry.expandedBytes, 0);
     if (textBytes > MAX_COUNTED_TEXT_BYTES) return { kind, status: "ready", opaque: true, reason: TOO_LARGE };
-    const thumbnails = files.filter(({ name }) => /(?:thumbnail|plate).*\.(?:png|jpe?g|webp)$/is.test(name));
+    const pictures = files.filter(({ name }) => /\.(?:png|jpe?g|webp)$/i.test(name));
+    const thumbnails = pictures.filter(({ name }) => /thumbnail|plate/i.test(name));
     return {
       kind,
       status: "ready",

@@ -1,4 +1,4 @@
-import { createJobRunner } from "../../files/worker-jobs.ts";
+import { createLimitedJobRunner } from "../../files/worker-jobs.ts";
 import { createPayloadCache } from "../../formats/payload-cache.ts";
 import type { Conversions, SourceFile } from "./conversion-worker.ts";
 
@@ -9,17 +9,27 @@ export interface PreviewSource extends SourceFile {
   key: string;
   /** Of the file or of the archive that it lies in. */
   modifiedMs: number;
+  /** Unpacked. */
+  sizeBytes: number;
+}
+
+interface Conversion {
+  result: Promise<Uint8Array>;
+  waiting: number;
+  stop: AbortController;
 }
 
 const WORKER = "server/previews/converters/conversion-worker";
 
-const runConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
+const runConversion = createLimitedJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
 /** A damaged picture can keep its decoder busy until the time is up. */
-const runPictureConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
+const runPictureConversion = createLimitedJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
 /** So can a damaged Rhino file its reader. */
-const runRhinoConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
-/** Solids can take minutes, and what reads them takes seconds to start. */
-const runSolidConversion = createJobRunner<Conversions>(WORKER, { timeoutMs: 5 * 60_000, idleMs: 5 * 60_000 });
+const runRhinoConversion = createLimitedJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
+/** What reads solids takes seconds to start. */
+const runSolidConversion = createLimitedJobRunner<Conversions>(WORKER, { idleMs: 5 * 60_000 });
+/** Large ones can take minutes. A small one that does is damaged, and holds up all others. */
+const solidTimeout = (sizeBytes: number) => (sizeBytes < 1024 * 1024 ? 60_000 : 5 * 60_000);
 
 /** What can take long has a thread of its own, so that it only holds up its like. */
 const OWN_THREADS: Partial<Record<ConvertibleFormat, typeof runConversion>> = {
@@ -34,23 +44,51 @@ const OWN_THREADS: Partial<Record<ConvertibleFormat, typeof runConversion>> = {
 /** What a page may ask for again soon. */
 const KEPT_RESULTS = { maxEntries: 12, maxBytes: 512 * 1024 * 1024 };
 
-/** Answers how to convert files for the page, beside the server. The latest results are kept. */
+/**
+ * Answers how to convert files for the page, beside the server. The latest results are kept. A conversion ends when all
+ * who have asked for it have left.
+ */
 export function createPreviewConverter() {
   const finished = createPayloadCache(KEPT_RESULTS);
-  const underWay = new Map<string, Promise<Uint8Array>>();
-  return async function convertForPreview(format: ConvertibleFormat, source: PreviewSource): Promise<Uint8Array> {
+  const underWay = new Map<string, Conversion>();
+  return async function convertForPreview(
+    format: ConvertibleFormat,
+    source: PreviewSource,
+    hasLeft: AbortSignal,
+  ): Promise<Uint8Array> {
     const key = `${source.modifiedMs} ${source.key}`;
-    const known = finished.get(key) ?? underWay.get(key);
+    const known = finished.get(key);
     if (known) return known;
-    const conversion = convert(format, source).finally(() => underWay.delete(key));
-    underWay.set(key, conversion);
-    const result = await conversion;
-    finished.set(key, result);
-    return result;
+    hasLeft.throwIfAborted();
+    const conversion = underWay.get(key) ?? start(key, format, source);
+    conversion.waiting += 1;
+    hasLeft.addEventListener("abort", () => leave(key, conversion));
+    return conversion.result;
   };
+
+  function start(key: string, format: ConvertibleFormat, source: PreviewSource): Conversion {
+    const stop = new AbortController();
+    const result = convert(format, source, stop.signal).then((converted) => {
+      finished.set(key, converted);
+      return converted;
+    });
+    const conversion = { result, waiting: 0, stop };
+    underWay.set(key, conversion);
+    const forget = () => void (underWay.get(key) === conversion && underWay.delete(key));
+    result.then(forget, forget);
+    return conversion;
+  }
+
+  function leave(key: string, conversion: Conversion): void {
+    conversion.waiting -= 1;
+    if (conversion.waiting > 0) return;
+    if (underWay.get(key) === conversion) underWay.delete(key); // who comes now needs a new one
+    conversion.stop.abort();
+  }
 }
 
-function convert(format: ConvertibleFormat, { path, entry }: PreviewSource): Promise<Uint8Array> {
+function convert(format: ConvertibleFormat, { path, entry, sizeBytes }: PreviewSource, signal: AbortSignal) {
   const run = OWN_THREADS[format] ?? runConversion;
-  return run(format, { path, entry });
+  const timeoutMs = run === runSolidConversion ? solidTimeout(sizeBytes) : undefined;
+  return run({ timeoutMs, signal }, format, { path, entry });
 }

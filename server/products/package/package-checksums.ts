@@ -40,7 +40,7 @@ export function checksumsSha256Text(checksums: Readonly<Record<string, ContentCh
 }
 
 export function parseChecksumsSha256(text: string): UnknownRecord {
-  const lines = [...text.matchAll(/^\s*([0-9a-f]{64})(.*)$/gim)];
+  const lines = [...text.matchAll(/^[ \t]*([0-9a-f]{64})(.*)$/gim)];
   const files = lines.map(([, sha256, name]) => [normalizeArchiveEntryName(name!.trim()), sha256]);
   return { algorithm: "sha256", files: Object.fromEntries(files) };
 }

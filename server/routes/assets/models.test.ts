@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
+import { openOutsideWorld } from "../../../testing/outside-world.ts";
 import { png } from "../../../testing/samples.ts";
 import { serve } from "../../../testing/served-app.ts";
 import { registerAssetContract } from "./asset-contract.ts";
@@ -116,12 +117,17 @@ test("an asset is made without its file, with the cover that was given", async (
 
 test("a cover is fetched from its address; without one the asset is made all the same", async () => {
   const { ask, DIRS } = await startAssets();
-  const address = await serve((req, res) => res.writeHead(req.url === "/gone.png" ? 404 : 200).end("picture"));
+  const site = (await openOutsideWorld()).host("photos.example");
+  site.get("/a.b/:name", (_req, res) => void res.send("picture"));
+  site.get("/inside.png", (_req, res) => res.redirect(`${home}/a.png`));
+  const home = await serve((_req, res) => void res.end("secret"));
+  const address = "http://photos.example";
   const coverOf = async (coverUrl: string) => (await ask("POST /api/models", { coverUrl })).body;
   const fetched = await coverOf(`${address}/a.b/photo.webp!small`);
   expect(fetched.cover).toBe(`${fetched.id}.webp`);
   expect(readFileSync(join(DIRS.covers, fetched.cover), "utf8")).toBe("picture");
-  for (const missing of [`${address}/gone.png`, "no address"]) expect((await coverOf(missing)).cover).toBeNull();
+  for (const missing of [`${address}/gone.png`, `${address}/inside.png`, `${home}/a.png`, "no address"])
+    expect((await coverOf(missing)).cover).toBeNull();
 });
 
 test("a use is counted without changing the asset", async () => {

@@ -1,5 +1,6 @@
 import type { Express } from "express";
 import { Failure } from "../../../common/failure.ts";
+import { interactiveUserOnly } from "../../access/caller.ts";
 import { addSuggestedTags } from "../../assistant/ai-tags.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
@@ -30,7 +31,9 @@ export function registerAiSettingsRoutes(app: Express, ctx: Context): void {
     res.json({ aiEndpoint: aiEndpoint || "", aiModel: aiModel || "llama3", aiApiKeySet: Boolean(aiApiKey) });
   });
 
-  app.post("/api/config/ai", localOnly, ({ body: { aiEndpoint, aiModel, aiApiKey } }, res) => {
+  // The stored key goes where the endpoint says: who may only use the assistant could else have it sent to themselves.
+  const userOnly = interactiveUserOnly("choose the language model");
+  app.post("/api/config/ai", localOnly, userOnly, ({ body: { aiEndpoint, aiModel, aiApiKey } }, res) => {
     const changes = {
       ...(aiEndpoint !== undefined && { aiEndpoint }),
       ...(aiModel !== undefined && { aiModel }),

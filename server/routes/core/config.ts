@@ -1,4 +1,5 @@
 import type { Express } from "express";
+import { requireInteractiveUser } from "../../access/caller.ts";
 import { prepareStorageFolder } from "../../assets/places/storage-folder.ts";
 import type { Settings } from "../../core/config.ts";
 import type { RouteContext } from "../../route-context.ts";
@@ -45,8 +46,13 @@ export function registerConfigRoutes(app: Express, ctx: ConfigContext): void {
   });
 
   app.post("/api/settings", localOnly, (req, res) => {
-    const changes = requestedChanges(req.body);
     const stored = readConfig();
+    const shown = settingsView(stored, ctx);
+    const changes = requestedChanges(req.body);
+    const { embeddingEndpoint = shown.embeddingEndpoint } = changes;
+    if (embeddingEndpoint !== shown.embeddingEndpoint) {
+      requireInteractiveUser(req, "choose where the key for embeddings goes");
+    }
     // The next start can't do without this folder, so a wrong one is refused now. None at all means the usual one.
     const { downloadsDir = null } = changes;
     const isNewFolder = downloadsDir !== null && downloadsDir !== "" && downloadsDir !== stored.downloadsDir;

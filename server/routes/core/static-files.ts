@@ -11,21 +11,26 @@ import { findEncodedFile } from "../../files/encoded-name.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 const PAGE_FOLDER = fileURLToPath(new URL("app", builtFolder));
+const PAGE = join(PAGE_FOLDER, "index.html");
 const SANDBOX_WORKER = join(PAGE_FOLDER, PLUGIN_SANDBOX_PATH);
 const THREE_FOLDER = dirname(createRequire(import.meta.url).resolve("three"));
 const ONLY_FILES = { dotfiles: "ignore", fallthrough: true, index: false, redirect: false } as const;
+/** A foreign page could lay ours over itself, unseen, and have the user click on what they don't see. */
+const OUT_OF_FRAMES = { "X-Frame-Options": "DENY", "Content-Security-Policy": "frame-ancestors 'none'" } as const;
 
 /** The page with all that belongs to it, and the 3D library for whoever wants to load it without a network. */
 export function registerPage(app: Express): void {
   app.get("/", (_req, res) => {
-    res.set("Cache-Control", "no-store").sendFile("index.html", { root: PAGE_FOLDER, cacheControl: false });
+    res.set({ ...OUT_OF_FRAMES, "Cache-Control": "no-store" });
+    res.sendFile("index.html", { root: PAGE_FOLDER, cacheControl: false });
   });
-  app.use(express.static(PAGE_FOLDER, { ...ONLY_FILES, setHeaders: lockSandbox }));
+  app.use(express.static(PAGE_FOLDER, { ...ONLY_FILES, setHeaders: lockPage }));
   app.use("/three", express.static(THREE_FOLDER, ONLY_FILES));
 }
 
-/** What a worker may do is decided by the answer with its script. */
-function lockSandbox(res: ServerResponse, path: string): void {
+function lockPage(res: ServerResponse, path: string): void {
+  if (path === PAGE) res.setHeaders(new Map(Object.entries(OUT_OF_FRAMES)));
+  // What a worker may do is decided by the answer with its script.
   if (path === SANDBOX_WORKER) res.setHeader("Content-Security-Policy", PLUGIN_SANDBOX_POLICY);
 }
 

@@ -24,21 +24,28 @@ const ROUTES = `
   POST /api/generate-copy
   POST /api/prepare-product-full`;
 
-test("no plug-in prepares listings: they read and write any file", async () => {
+const foreignPage = "Forbidden: invalid origin";
+const callers: [who: string, headers: Record<string, string>, pluginSession: object | undefined, error: string][] = [
+  ["a plug-in", {}, { pluginId: "tidier" }, "Plugins cannot prepare listings."],
+  ["a picture of a page on another port of this computer", { "Sec-Fetch-Site": "same-site" }, undefined, foreignPage],
+  ["a link on another site", { "Sec-Fetch-Site": "cross-site" }, undefined, foreignPage],
+  ["an agent within a foreign page", { Origin: "http://localhost:5500" }, undefined, foreignPage],
+];
+test.each(callers)("%s prepares no listing: that reads and writes any file", async (_who, headers, session, error) => {
   const library = openAssetLibrary();
   const ctx = { ...library, plugins: createPluginDiscovery(library.DATA_DIR) } as unknown as RouteContext;
   const ask = await serveToCaller((app) => {
     app.use((req, _res, next) => {
-      req.pluginSession = { pluginId: "tidier" } as PluginSession;
+      req.pluginSession = session as PluginSession | undefined;
       next();
     });
     registerSlicerRoutes(app, ctx);
     registerProductRender(app, ctx);
     registerSellerFileRoutes(app, ctx);
     registerListingTextRoutes(app, ctx);
-  });
+  }, headers);
   for (const route of ROUTES.trim().split(/\s*\n\s*/)) {
     const { status, body } = await ask(route);
-    expect([route, status, body.error]).toEqual([route, 403, "Plugins cannot prepare listings."]);
+    expect([route, status, body.error]).toEqual([route, 403, error]);
   }
 });

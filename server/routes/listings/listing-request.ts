@@ -11,14 +11,16 @@ const noPlugins = () => new Failure(403, "Plugins cannot prepare listings.");
 const noSource = () => new Failure(400, "modelId 或 filePath 必填");
 const missing = (name: string) => new Failure(400, `${name} required`);
 
+export type ListingGuards = Pick<RouteContext, "localOnly" | "csrfGuard">;
+
 /**
- * Lets only programs on this computer pass, and of these no plug-in: listings are made from any file and written into any
- * folder, and no permission of a plug-in covers that.
+ * Lets only our own page and programs on this computer pass, and of these no plug-in: listings are made from any file and
+ * written into any folder, slicers are started, and no permission of a plug-in covers that.
  */
-export function listingGuard({ localOnly }: Pick<RouteContext, "localOnly">): RequestHandler {
+export function listingGuard({ localOnly, csrfGuard }: ListingGuards): RequestHandler {
   return (req, res, next) => {
     if (req.pluginSession) throw noPlugins();
-    localOnly(req, res, next);
+    csrfGuard(req, res, () => localOnly(req, res, next));
   };
 }
 

@@ -4,9 +4,17 @@ import { prepareListing } from "../../listings/texts/listing-preparation.ts";
 import { createListingToolsLoader } from "../../listings/texts/listing-tools.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
-import { isOn, listingGuard, noteFailures, readModelSource, readPrices, requiredText } from "./listing-request.ts";
+import {
+  isOn,
+  type ListingGuards,
+  listingGuard,
+  noteFailures,
+  readModelSource,
+  readPrices,
+  requiredText,
+} from "./listing-request.ts";
 
-type Context = Pick<RouteContext, "db" | "DIRS" | "DATA_DIR" | "localOnly" | "plugins" | "pluginRuntimeTrust">;
+type Context = Pick<RouteContext, "db" | "DIRS" | "DATA_DIR" | "plugins" | "pluginRuntimeTrust"> & ListingGuards;
 
 /** What an add-on writes for a listing. Without it each of these routes answers so, whatever it is asked. */
 export function registerListingTextRoutes(app: Express, ctx: Context): void {

@@ -9,9 +9,16 @@ import {
 import type { RouteContext } from "../../route-context.ts";
 import { bodyList, bodyText } from "../body-values.ts";
 import { queryText } from "../query-values.ts";
-import { isOn, listingGuard, noteFailures, readModelSource, readPrices } from "./listing-request.ts";
+import {
+  isOn,
+  type ListingGuards,
+  listingGuard,
+  noteFailures,
+  readModelSource,
+  readPrices,
+} from "./listing-request.ts";
 
-type Context = Pick<RouteContext, "db" | "DIRS" | "localOnly">;
+type Context = Pick<RouteContext, "db" | "DIRS"> & ListingGuards;
 
 /** Pictures, weight and price of models that are to be sold. */
 export function registerProductRender(app: Express, ctx: Context): void {

@@ -1,12 +1,11 @@
 import { basename, dirname } from "node:path";
 import type { Express } from "express";
 import { copyIntoFolder, findPicture, listFolder, writeTextFiles } from "../../listings/seller-files.ts";
-import type { RouteContext } from "../../route-context.ts";
 import { bodyList } from "../body-values.ts";
-import { listingGuard, requiredText } from "./listing-request.ts";
+import { type ListingGuards, listingGuard, requiredText } from "./listing-request.ts";
 
 /** The files that a seller puts beside the pictures of a listing: own photos and texts, in any folder. */
-export function registerSellerFileRoutes(app: Express, ctx: Pick<RouteContext, "localOnly">): void {
+export function registerSellerFileRoutes(app: Express, ctx: ListingGuards): void {
   const guard = listingGuard(ctx);
 
   app.get("/api/list-folder", guard, async ({ query }, res) => {

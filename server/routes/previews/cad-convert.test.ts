@@ -12,10 +12,20 @@ import { registerCadConvertRoutes } from "./cad-convert.ts";
 async function serveLibrary() {
   const library = openAssetLibrary();
   const address = await serveRoutes((app) => registerCadConvertRoutes(app, library));
-  const ask = (route: string, path: string) => fetch(`${address}/api/${route}?${new URLSearchParams({ path })}`);
+  const ask = (route: string, path: string, signal?: AbortSignal) =>
+    fetch(`${address}/api/${route}?${new URLSearchParams({ path })}`, { signal });
   return {
     ...library,
     ask,
+    /** Answers how to stop waiting. */
+    askToLeave(route: string, path: string) {
+      const leaving = new AbortController();
+      const asked = ask(route, path, leaving.signal).catch(() => {});
+      return async () => {
+        leaving.abort();
+        await asked;
+      };
+    },
     askForMeshes: async (route: "amf-mesh" | "cad-mesh", path: string) =>
       (await (await ask(route, path)).json()) as MeshPartsPayload & { health?: object },
     put: (name: string, content: string | Uint8Array) => putFile(join(library.DIRS.downloads, name), content),
@@ -260,4 +270,16 @@ test("what can't be shown is refused with its reason", async () => {
     const answer = await ask(route, path);
     expect([path, answer.status, await answer.json()]).toEqual([path, status, { error }]);
   }
+});
+
+test("a conversion goes on while somebody waits for it, and is made anew when all had left", SOLIDS, async () => {
+  const { ask, askToLeave, put } = await serveLibrary();
+  put("a.igs", solid("triangle.iges"));
+  const leave = askToLeave("cad-mesh", "a.igs");
+  const other = ask("cad-mesh", "a.igs");
+  await leave();
+  expect((await other).status).toBe(200);
+  put("b.igs", solid("triangle.iges"));
+  await askToLeave("cad-mesh", "b.igs")();
+  expect((await ask("cad-mesh", "b.igs")).status).toBe(200);
 });

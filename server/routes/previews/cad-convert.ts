@@ -14,6 +14,7 @@ import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
 import { queryText } from "../query-values.ts";
 import { withoutLogRow } from "../without-log-row.ts";
+import { endOfAnswer } from "./end-of-answer.ts";
 
 type Context = Pick<RouteContext, "db" | "DATA_DIR" | "DIRS" | "getModelById" | "syncModelFile">;
 
@@ -73,7 +74,8 @@ export function registerCadConvertRoutes(app: Express, ctx: Context): void {
       route,
       withoutLogRow(async (req, res) => {
         const [format, ending] = chooseFormat(queryText(req.query, "path") ?? "");
-        const preview = await convertForPreview(format, await resolveRequestedFile(req, ctx, ending));
+        const hasLeft = endOfAnswer(res);
+        const preview = await convertForPreview(format, await resolveRequestedFile(req, ctx, ending), hasLeft);
         res.type(contentType).end(preview);
       }),
     );
@@ -90,13 +92,15 @@ async function resolveRequestedFile(
   if (!isArchiveAddress(requested)) {
     const path = await findDownload(requested, ctx);
     if (!hasEnding(path, ending)) throw new Failure(400, `Not a ${ending} file`);
-    return { path, key: path, modifiedMs: statSync(path).mtimeMs };
+    const { mtimeMs: modifiedMs, size: sizeBytes } = statSync(path);
+    return { path, key: path, modifiedMs, sizeBytes };
   }
   const { archivePath, entryName } = findArchive(requested, ctx);
   if (!hasEnding(entryName, ending)) throw new Failure(400, `Entry is not a ${ending} file`);
-  const archive = await getCachedZip(archivePath);
-  if (!archive.find(entryName)) throw new Failure(404, "Entry not found in ZIP");
-  return { path: archivePath, entry: entryName, key: requested, modifiedMs: statSync(archivePath).mtimeMs };
+  const entry = (await getCachedZip(archivePath)).find(entryName);
+  if (!entry) throw new Failure(404, "Entry not found in ZIP");
+  const { mtimeMs: modifiedMs } = statSync(archivePath);
+  return { path: archivePath, entry: entryName, key: requested, modifiedMs, sizeBytes: entry.expandedBytes };
 }
 
 function hasEnding(path: string, ending: string): boolean {

@@ -6,6 +6,7 @@ import { createPreviewConverter } from "../../previews/converters/convert-for-pr
 import type { RouteContext } from "../../route-context.ts";
 import { queryText } from "../query-values.ts";
 import { withoutLogRow } from "../without-log-row.ts";
+import { endOfAnswer } from "./end-of-answer.ts";
 
 /** Pictures that no browser can show, as PNG in their full size. */
 export function registerImageConvertRoutes(app: Express, ctx: Pick<RouteContext, "DIRS">): void {
@@ -14,8 +15,10 @@ export function registerImageConvertRoutes(app: Express, ctx: Pick<RouteContext,
     app.get(
       `/api/${format}-preview`,
       withoutLogRow(async ({ query }, res) => {
+        const hasLeft = endOfAnswer(res);
         const path = await resolvePlainPath(queryText(query, "path") ?? "", `.${format}`);
-        const png = await convertForPreview(format, { path, key: path, modifiedMs: statSync(path).mtimeMs });
+        const { mtimeMs: modifiedMs, size: sizeBytes } = statSync(path);
+        const png = await convertForPreview(format, { path, key: path, modifiedMs, sizeBytes }, hasLeft);
         res.type("image/png").end(png);
       }),
     );

@@ -13,6 +13,7 @@ import { getCachedZip } from "../../formats/zip-cache.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { queryText } from "../query-values.ts";
 import { withoutLogRow } from "../without-log-row.ts";
+import { endOfAnswer } from "./end-of-answer.ts";
 
 type Context = Pick<
   RouteContext,
@@ -77,18 +78,17 @@ export function registerThreeMfRoutes(app: Express, ctx: Context): void {
   }
 
   async function answerParts(place: PackagePlace, res: Response): Promise<void> {
-    const gone = new AbortController();
-    res.once("close", () => gone.abort());
+    const gone = endOfAnswer(res);
     const { size, mtimeMs } = statSync(place.path);
     try {
       const payload = await partsService.load(
         { ...place, size, mtimeMs },
-        { signal: gone.signal, onTiming: (notice) => res.set("Server-Timing", serverTiming(notice)) },
+        { signal: gone, onTiming: (notice) => res.set("Server-Timing", serverTiming(notice)) },
       );
       res.type("application/json").end(payload);
     } catch (error) {
       const { code = "THREEMF_WORKER_FAILED" } = error as { code?: string };
-      if (!gone.signal.aborted) res.status(PARTS_STATUSES[code] ?? 500).json({ error: code, code });
+      if (!gone.aborted) res.status(PARTS_STATUSES[code] ?? 500).json({ error: code, code });
     }
   }
 }

@@ -1,8 +1,14 @@
-import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { createWriteStream, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { memoryUsage } from "node:process";
+import { Readable } from "node:stream";
+import { pipeline } from "node:stream/promises";
 import { expect, test } from "vitest";
+import { ZipFile } from "yazl";
 import { openAssetLibrary } from "../../../testing/asset-library.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { changeByte, forgeSize } from "../../../testing/product-package.ts";
 import { zip } from "../../../testing/samples.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
 import { registerZipEntryRoutes } from "./zip-entry.ts";
@@ -51,6 +57,46 @@ test("an archive that was written anew is read anew", async () => {
   writeFileSync(archive, zip({ "b.txt": "", "a.txt": "newer" }));
   utimesSync(archive, 1, 1);
   expect(await (await read(`${archive}::a.txt`)).text()).toBe("newer");
+});
+
+test("a small archive with a huge picture is read no faster than somebody takes it", async () => {
+  const { DATA_DIR, read } = await serveLibrary();
+  const MIB = 1024 * 1024;
+  const pack = new ZipFile();
+  const piece = Buffer.alloc(MIB);
+  pack.addReadStream(Readable.from(Array(160).fill(piece)), "huge.png");
+  pack.end();
+  const archive = join(DATA_DIR, "a.zip");
+  await pipeline(pack.outputStream, createWriteStream(archive));
+  const { body } = await read(`${archive}::huge.png`);
+  const before = memoryUsage().arrayBuffers;
+  let [bytes, most] = [0, 0];
+  for await (const piece of body!) {
+    bytes += piece.length;
+    most = Math.max(most, memoryUsage().arrayBuffers - before);
+  }
+  expect(bytes).toBe(160 * MIB);
+  expect(most).toBeLessThan(80 * MIB);
+});
+
+test("an entry that isn't what the archive says is never taken for whole", async () => {
+  const { DATA_DIR, read } = await serveLibrary();
+  const MIB = 1024 * 1024;
+  const large = zip({ "a.png": randomBytes(4 * MIB) });
+  const small = putFile(
+    join(DATA_DIR, "small.zip"),
+    changeByte(zip({ "a.png": "picture" }, { stored: true }), "a.png"),
+  );
+  expect((await read(`${small}::a.png`)).status).toBe(500);
+  for (const bytes of [3 * MIB, 5 * MIB]) {
+    const archive = putFile(join(DATA_DIR, `${bytes}.zip`), forgeSize(large, "a.png", bytes));
+    const answer = await read(`${archive}::a.png`);
+    const outcome = await answer.blob().then(
+      () => "whole",
+      () => "broken off",
+    );
+    expect([bytes, answer.status, outcome]).toEqual([bytes, 200, "broken off"]);
+  }
 });
 
 test("archives outside of the library are refused, those in moved downloads are not", async () => {

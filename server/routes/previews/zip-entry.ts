@@ -1,4 +1,6 @@
-import type { Express } from "express";
+import type { OutgoingHttpHeaders } from "node:http";
+import { pipeline } from "node:stream/promises";
+import type { Express, Response } from "express";
 import { Failure } from "../../../common/failure.ts";
 import { baseNameOf, writeDragFile } from "../../formats/drag-file.ts";
 import { findArchive, isArchiveAddress } from "../../formats/preview-source.ts";
@@ -27,17 +29,16 @@ export function registerZipEntryRoutes(app: Express, ctx: Context): void {
     "/api/zip-entry",
     ctx.localOnly,
     withoutLogRow(async ({ query }, res) => {
-      const { entryName, content } = await readEntry(query.path, {
+      const { entryName, entry } = await findEntry(query.path, {
         noAddress: "Invalid path (missing ::)",
         noEntry: "Entry not found in ZIP",
       });
-      res.writeHead(200, {
+      await sendPieces(res, entry.streamAsDeclared(), {
         "Content-Type": CONTENT_TYPES[extensionOf(entryName)] ?? "application/octet-stream",
         "Content-Disposition": `inline; ${filenameHint(baseNameOf(entryName))}`,
-        "Content-Length": content.length,
+        "Content-Length": entry.expandedBytes,
         "Cache-Control": "private, max-age=3600",
       });
-      res.end(content);
     }),
   );
 
@@ -45,21 +46,34 @@ export function registerZipEntryRoutes(app: Express, ctx: Context): void {
     "/api/zip-entry/extract",
     ctx.localOnly,
     withoutLogRow(async ({ body, query }, res) => {
-      const member = await readEntry(body.path ?? query.path, {
+      const { entry, ...member } = await findEntry(body.path ?? query.path, {
         noAddress: "Invalid path",
         noEntry: "Entry not found",
       });
-      res.json({ tempPath: writeDragFile(member, member.content) });
+      res.json({ tempPath: writeDragFile(member, await entry.read(MAX_ENTRY_BYTES)) });
     }),
   );
 
-  async function readEntry(address: unknown, refusals: { noAddress: string; noEntry: string }) {
+  async function findEntry(address: unknown, refusals: { noAddress: string; noEntry: string }) {
     if (typeof address !== "string" || !isArchiveAddress(address)) throw new Failure(400, refusals.noAddress);
     const member = findArchive(address, ctx);
     const entry = (await getCachedZip(member.archivePath)).find(member.entryName);
     if (!entry) throw new Failure(404, refusals.noEntry);
-    return { ...member, content: await entry.read(MAX_ENTRY_BYTES) };
+    return { ...member, entry };
   }
+}
+
+/** A small archive can hold a gigabyte: what isn't taken yet isn't unpacked either. */
+async function sendPieces(res: Response, content: AsyncIterable<Buffer>, headers: OutgoingHttpHeaders): Promise<void> {
+  const pieces = content[Symbol.asyncIterator]();
+  const first = await pieces.next(); // a small one is whole by then: when it is damaged, the answer can still say so
+  res.writeHead(200, headers);
+  const all = async function* () {
+    if (!first.done) yield first.value;
+    yield* { [Symbol.asyncIterator]: () => pieces };
+  };
+  // What proves damaged later is broken off, so that nobody takes it for whole. Whoever leaves needs no answer.
+  await pipeline(all, res).catch(() => {});
 }
 
 /** From the last dot on, also where nothing stands before it. */

@@ -25,7 +25,8 @@ beforeEach(() => {
   });
   vi.spyOn(apiClient, "patch").mockResolvedValue({});
 });
-afterEach(() => {
+afterEach(async () => {
+  await vi.advanceTimersByTimeAsync(1000); // a pass that has just begun would never end
   vi.useRealTimers();
   vi.restoreAllMocks();
 });
@@ -60,4 +61,26 @@ test("covers are made when the page is quiet, and never in the place of one that
     "/api/models/a/cover",
     "/api/models/c/cover",
   ]);
+});
+
+test("a damaged solid costs the covers of others half a minute, and its conversion ends then", async () => {
+  const solids = ["damaged", "good", "better"].map((id) => ({
+    ...createModel(id),
+    files: [{ name: id, localName: `${id}.igs`, downloaded: true }],
+  }));
+  initAutoCover({ ...standBy, getModels: () => solids });
+  let given: AbortSignal | undefined;
+  vi.mocked(renderThumbnail).mockImplementation((url, _extension, _size, signal) => {
+    if (!url.includes("damaged")) return Promise.resolve("data:image/jpeg;base64,AA==");
+    given = signal;
+    return new Promise(() => {});
+  });
+  scheduleAutoCovers(null);
+  await vi.advanceTimersByTimeAsync(25_000);
+  expect(apiClient.patch).not.toHaveBeenCalled();
+  expect(given!.aborted).toBe(false);
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(given!.aborted).toBe(true);
+  const covered = vi.mocked(apiClient.patch).mock.calls.map(([path]) => path);
+  expect(covered).toEqual(["/api/models/good/cover", "/api/models/better/cover"]);
 });

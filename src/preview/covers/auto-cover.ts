@@ -1,5 +1,8 @@
+import type { PreviewKind } from "../../../common/format-capabilities.ts";
+import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { formatRegistry } from "../../shell/assets/format-registry.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
 import { delay } from "../../shell/delay.ts";
 import { el } from "../../shell/element.ts";
@@ -14,6 +17,10 @@ const LOOK_EVERY_MS = 10_000;
 const PATIENCE_MS = 2000;
 const LONGEST_RENDER_MS = 30_000;
 const LONGEST_WAIT_FOR_IDLE_MS = 5000;
+
+/** The server converts one such file after the other: asked for together, good ones would wait for damaged ones in vain. */
+const CONVERTED_BY_SERVER: readonly unknown[] = ["backend_cad", "vector"] satisfies PreviewKind[];
+const inTurn = oneAtATime();
 
 let app: Pick<AppContext, "getModels" | "isRpOpen" | "onCoverDone"> = standBy;
 let isRunning = false;
@@ -63,7 +70,9 @@ async function coverOneAsset(asset: Asset): Promise<void> {
 
 function makeCover(assetId: string, { type, url }: CoverSource): Promise<boolean> {
   if (type === "img-local" || type === "img-zip") return coverFromImage(assetId, url);
-  return Promise.race([saveGeneratedCover(assetId, url), delay(LONGEST_RENDER_MS).then(() => false)]);
+  const extension = previewUrlExtension(url);
+  const make = () => saveGeneratedCover(assetId, url, extension);
+  return CONVERTED_BY_SERVER.includes(formatRegistry.get(extension)?.thumbnail) ? inTurn(make) : make();
 }
 
 function coverFromImage(assetId: string, url: string): Promise<boolean> {
@@ -74,8 +83,14 @@ function coverFromImage(assetId: string, url: string): Promise<boolean> {
   });
 }
 
-function saveGeneratedCover(assetId: string, url: string): Promise<boolean> {
-  return saveCover(assetId, () => renderThumbnail(url, previewUrlExtension(url), autoCoverSize));
+function saveGeneratedCover(assetId: string, url: string, extension: string): Promise<boolean> {
+  const tooLate = new AbortController();
+  const timeUp = delay(LONGEST_RENDER_MS).then(() => {
+    tooLate.abort(); // else the server goes on converting the file while others wait
+    return false;
+  });
+  const save = saveCover(assetId, () => renderThumbnail(url, extension, autoCoverSize, tooLate.signal));
+  return Promise.race([save, timeUp]);
 }
 
 /** False when there is no picture, when it can't be saved, or when the asset has got a cover in the meantime. */

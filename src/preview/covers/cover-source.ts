@@ -1,7 +1,7 @@
 import { entryNameOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { showsShape } from "../../../common/format-capabilities.ts";
-import { downloadFileUrl } from "../../shell/assets/asset-addresses.ts";
+import { downloadFileUrl, isPackedPicture } from "../../shell/assets/asset-addresses.ts";
 import { isPreviewable3dName } from "../../shell/assets/format-registry.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
 
@@ -23,6 +23,7 @@ const THREE_MF_NAME = /\.3mf$/i;
 export function pickCoverSource(asset: Asset): CoverSource | null {
   const local = (file: AssetFileEntry) => (file.downloaded && file.localName) || "";
   const packed = (file: AssetFileEntry) => (file.archivePath ? entryName(file) : "");
+  const packedPicture = (file: AssetFileEntry) => (isPackedPicture(file) ? packed(file) : "");
   const localUrl = (file: AssetFileEntry) => downloadFileUrl(asset, file.localName!);
   const packedUrl = (file: AssetFileEntry) => `/api/zip-entry?path=${encodeURIComponent(file.archivePath!)}`;
   const isImage = (name: string) => IMAGE_NAME.test(name);
@@ -32,7 +33,7 @@ export function pickCoverSource(asset: Asset): CoverSource | null {
   return (
     find("3d-local", local, showsShape, localUrl) ??
     find("img-local", local, isImage, localUrl) ??
-    find("img-zip", packed, isImage, packedUrl) ??
+    find("img-zip", packedPicture, isImage, packedUrl) ??
     find("3d-local", local, isPreviewable3dName, localUrl) ??
     find("3d-zip", packed, isPackedModel, packedUrl)
   );

@@ -97,12 +97,13 @@ async function loadSlicerPicture(url: string): Promise<ThumbnailSubject> {
 }
 
 function loadDrawing(route: string): LoadThumbnailSubject {
-  return (url) => loadPicture(previewRoute(route, url), "#ffffff");
+  return (url, _extension, signal) => loadPicture(previewRoute(route, url), "#ffffff", signal);
 }
 
 /** The background shows where a picture has none: most drawings and many pictures of slicers. */
-async function loadPicture(source: string, background: string): Promise<ThumbnailSubject> {
+async function loadPicture(source: string, background: string, signal?: AbortSignal): Promise<ThumbnailSubject> {
   const picture = el("img", { src: source });
+  signal?.addEventListener("abort", () => picture.removeAttribute("src")); // that ends the request
   await picture.decode();
   return { picture, background };
 }

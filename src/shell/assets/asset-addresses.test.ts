@@ -37,6 +37,11 @@ const covers: { name: string; asset: Partial<Asset>; address: string | null }[] 
     asset: { files: [file(null, { archivePath: "/d/a.zip::x/1.png" })] },
     address: "/api/zip-entry?path=%2Fd%2Fa.zip%3A%3Ax%2F1.png",
   },
+  {
+    name: "a gigabyte in a small archive is no cover",
+    asset: { files: [file(null, { archivePath: "/d/a.zip::x/1.png", size: 1024 ** 3 })] },
+    address: null,
+  },
 ];
 for (const { name, asset: parts, address } of covers) {
   test(`cover: ${name}`, () => expect(assetCoverUrl(asset(parts))).toBe(address));

@@ -4,6 +4,8 @@ import { percentDecoded } from "../../../common/percent-decoding.ts";
 import type { Asset } from "./library-records.ts";
 
 const IMAGE_NAME = /\.(jpe?g|png|webp)$/i;
+/** No real cover is larger, but a picture in a small archive can be. */
+const MAX_PACKED_PICTURE_BYTES = 50 * 1024 * 1024;
 const FOLDER_COVER_NAME = /^cover\.(avif|gif|png|jpe?g|webp)$/i;
 
 /** The asset's own folder in the library. One that was indexed in place has none: its folder is the user's. */
@@ -33,8 +35,14 @@ function pickFileImageUrl(
     const parts = isThere ? imagePathParts(file.localName) : null;
     if (parts) return addressOf("downloads", ...(folder ? [folder] : []), ...parts);
   }
-  const packed = files.find((file) => file.archivePath && IMAGE_NAME.test(packedName(file)));
+  const packed = files.find(isPackedPicture);
   return packed ? `/api/zip-entry?path=${encodeURIComponent(packed.archivePath!)}` : null;
+}
+
+/** Whether a file is a picture inside an archive that can be shown as a cover. */
+export function isPackedPicture(file: AssetFileEntry): boolean {
+  if (!file.archivePath || (file.size ?? 0) > MAX_PACKED_PICTURE_BYTES) return false;
+  return IMAGE_NAME.test(packedName(file));
 }
 
 /** The address of one of the asset's own pictures. */
