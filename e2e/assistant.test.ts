@@ -66,6 +66,33 @@ for (const { form, name, victim } of [
   });
 }
 
+test("what a search has found is named in the one question, and a plan that can't run says why", async () => {
+  const { model } = await connectModel("");
+  const plan = (...steps: object[]) => JSON.stringify({ feasible: true, steps });
+  const search = { id: "found", tool: "search_models", args: { q: "Vase" } };
+  const change = { id: "change", tool: "update_model", args: { id: "$found.models.0.id", tags: ["gift"] } };
+  model.answers("Tag the vase", plan(search, change));
+  model.answers("Tag something", plan(change));
+  const { page, problems } = await program.openWindow();
+  await page.getByRole("button", { name: "Agent", exact: true }).click();
+  const messages = page.locator("#copilot-messages");
+  const say = async (text: string) => {
+    await page.locator("#copilot-input").fill(text);
+    await page.locator("#copilot-input").press("Enter");
+  };
+
+  await say("Tag the vase");
+  await messages.getByText("Affects: Vase").waitFor();
+  expect(await page.locator(".workflow-card").count()).toBe(0);
+  await messages.getByRole("button", { name: "Confirm 1 high-risk action" }).click();
+  await messages.getByText("Executed 2 actions").waitFor();
+
+  await say("Tag something");
+  await messages.getByRole("button", { name: "Preview (dry-run)" }).click();
+  await messages.getByText(/^This plan can't run: .*references unknown step "\$found"/).waitFor();
+  expect(problems).toEqual([]);
+});
+
 test("the model suggests tags for the asset that is open", async () => {
   const { model } = await connectModel("");
   model.answers("Vase", '["ceramic", "flowers"]');

@@ -162,6 +162,19 @@ test("the changes of an import are read with one request", async () => {
   expect(currentChip()).toBe("status.readyToScale");
 });
 
+test("changed assets that the list doesn't hold any more are read, too, a few at a time", async () => {
+  const ids = Array.from({ length: 7 }, (_, index) => `old ${index}`);
+  api.models.search.mockResolvedValueOnce({ models: [] });
+  assets.push(...ids.map((id) => ({ id, status: 11 })));
+  for (const id of ids) tellOfUpdate.at(-1)!({ payload: { id } });
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(api.models.get).toHaveBeenCalledTimes(5);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(api.models.get.mock.calls.flat()).toEqual(ids);
+  await open("old 6");
+  expect(currentChip()).toBe("status.readyToScale");
+});
+
 test("opening the slicer is noted once in ten minutes for each asset", async () => {
   const slice = () => document.getElementById("open-slicer-btn")!.click();
   slice();

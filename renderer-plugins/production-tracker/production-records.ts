@@ -20,6 +20,8 @@ const MAX_SINGLE_READS = 5;
 export function createProductionRecords(api: TrackerApi, onRead: () => void) {
   const records = new Map<string, ProductionRecord>();
   const changed = new Set<string>();
+  /** Changed assets that the list doesn't hold. They are read few at a time. */
+  const unlisted = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   return { get, setStatus, isEmpty: () => records.size === 0, loadAll, noteChange, stop };
 
@@ -32,12 +34,15 @@ export function createProductionRecords(api: TrackerApi, onRead: () => void) {
     if (record) record.status = status;
   }
 
-  async function loadAll(): Promise<void> {
+  /** Reads the newest assets, and answers their ids. */
+  async function loadAll(): Promise<string[]> {
     try {
       const { models } = await api.models.search({ limit: MAX_ASSETS });
       for (const asset of models) keep(asset);
+      return models.map(({ id }) => id);
     } catch (error) {
       console.error("[ProductionTracker] loadAll failed:", (error as Error).message);
+      return [];
     }
   }
 
@@ -49,9 +54,12 @@ export function createProductionRecords(api: TrackerApi, onRead: () => void) {
   async function readChanged(): Promise<void> {
     const ids = [...changed];
     changed.clear();
-    if (ids.length > MAX_SINGLE_READS) await loadAll();
-    else await Promise.allSettled(ids.map(async (id) => keep(await api.models.get(id)))); // it may be gone by now
-    timer = changed.size > 0 ? setTimeout(readChanged, GATHERING_MS) : undefined;
+    for (const id of ids) unlisted.add(id);
+    if (ids.length > MAX_SINGLE_READS) for (const id of await loadAll()) unlisted.delete(id);
+    const next = [...unlisted].slice(0, MAX_SINGLE_READS);
+    for (const id of next) unlisted.delete(id);
+    await Promise.allSettled(next.map(async (id) => keep(await api.models.get(id)))); // it may be gone by now
+    timer = changed.size + unlisted.size > 0 ? setTimeout(readChanged, GATHERING_MS) : undefined;
     onRead();
   }
 

@@ -25,7 +25,9 @@ for (const signal of ["SIGINT", "SIGTERM"]) {
 const handleLine = createMessageHandler({ db, log, send: (message) => console.log(JSON.stringify(message)) });
 readLines(handleLine, () => {
   log("INFO", "stdin closed, shutting down");
-  db.close(); // with that, nothing keeps the program
+  db.close();
+  // Once the last answer is out. What nobody reads of the log would keep the program for ever.
+  process.stdout.write("", () => process.exit());
 });
 log("INFO", `Plivora MCP server ready. DATA_DIR=${dataDir}`);
 
@@ -63,6 +65,8 @@ function readLines(onLine: (line: string) => void, onEnd: () => void): void {
   process.stdin.on("end", onEnd);
 }
 
+/** Clients may never read the log, so what finds no room is left out, and single messages stand in it only on request. */
 function log(level: LogLevel, text: string): void {
+  if (process.stderr.writableNeedDrain || (level === "DEBUG" && !process.env.PLIVORA_MCP_DEBUG)) return;
   console.error(`[Plivora MCP] [${level}] ${text}`);
 }

@@ -17,6 +17,14 @@ interface Place {
   programFolder: string;
 }
 
+/** A table in which the extension searches, and its column for what a vector stands for. */
+export interface VectorTable {
+  table: "models_vec" | "memories_vec";
+  key: "model_id" | "memory_id";
+}
+
+/** Models make vectors of any length, and only their directions say what is close in meaning. */
+const BY_DIRECTION = "distance_metric=cosine";
 const PACKED_LIBRARY = join("node_modules", "sqlite-vec-windows-x64", "vec0.dll");
 const HERE: Place = {
   platform: process.platform,
@@ -33,16 +41,32 @@ export function loadSqliteVecExtension(db: Database, vec: SqliteVec = sqliteVec,
   else vec.load(db);
 }
 
-/** The extension has no "insert or replace", and refuses vectors of another width: then there is none. */
-export function replaceVector(
-  db: Database,
-  { table, key }: { table: "models_vec"; key: "model_id" } | { table: "memories_vec"; key: "memory_id" },
-  id: string,
-  embedding: Buffer,
-): void {
+export function createVectorTable(db: Database, { table, key }: VectorTable, width: number): void {
+  db.exec(`
+    CREATE VIRTUAL TABLE IF NOT EXISTS ${table}
+    USING vec0(${key} TEXT PRIMARY KEY, embedding float[${width}] ${BY_DIRECTION})
+  `);
+}
+
+/** How wide the vectors of a table are, and whether it is one of those that were made when lengths still counted. */
+export function describeVectorTable(db: Database, { table }: VectorTable) {
+  const sql = db.prepare<[string], string>("SELECT sql FROM sqlite_schema WHERE name = ?").pluck().get(table) ?? "";
+  return { width: Number(/float\[(\d+)\]/.exec(sql)?.[1]), isOutdated: sql !== "" && !sql.includes(BY_DIRECTION) };
+}
+
+/** The extension refuses a vector of another width. One of zeros only has no direction: it would come before all others. */
+export function addVector(db: Database, { table, key }: VectorTable, id: string, embedding: Buffer): void {
+  db.prepare(`
+    INSERT INTO ${table} (${key}, embedding)
+    SELECT :id, :embedding WHERE :embedding <> zeroblob(length(:embedding))
+  `).run({ id, embedding });
+}
+
+/** The extension has no "insert or replace". When it refuses the new vector, there is none. */
+export function replaceVector(db: Database, place: VectorTable, id: string, embedding: Buffer): void {
   try {
-    db.prepare(`DELETE FROM ${table} WHERE ${key} = ?`).run(id);
-    db.prepare(`INSERT INTO ${table} (${key}, embedding) VALUES (?, ?)`).run(id, embedding);
+    db.prepare(`DELETE FROM ${place.table} WHERE ${place.key} = ?`).run(id);
+    addVector(db, place, id, embedding);
   } catch {
     // What searches by meaning can do without this one vector.
   }

@@ -2,7 +2,7 @@ import type { Database } from "better-sqlite3";
 import type { AppLog } from "../core/logs.ts";
 import type { StagedPackage } from "./packages/package-staging.ts";
 import { type InstalledPluginServices, isPluginEnabled, type PluginDirectory } from "./plugin-directory.ts";
-import type { DiscoveredPlugin } from "./plugin-discovery.ts";
+import { type DiscoveredPlugin, isShippedConnector } from "./plugin-discovery.ts";
 import { removePluginTools } from "./tool-registry.ts";
 
 export const PLUGIN_STATES = ["pending", "loading", "active", "error", "disabled"] as const;
@@ -30,15 +30,19 @@ export interface PluginContributions {
   clear(pluginId: string): void;
 }
 
-/** The plug-in's row. A new one is on unless its maker or the release wants it otherwise: that is decided once. */
+/**
+ * The plug-in's row. A new one is on unless its maker or the release wants it otherwise: that is decided once. The server
+ * alone can't run the connector that comes along, and that says nothing about the window.
+ */
 export function ensureRegistered(
   { db, plugins }: { db: Database; plugins: Pick<PluginDirectory, "isReleaseAllowed"> },
-  { id, manifest }: Pick<DiscoveredPlugin, "id" | "manifest">,
+  plugin: DiscoveredPlugin,
 ): RegisteredPlugin {
+  const { id, manifest } = plugin;
   const find = db.prepare<[string], RegisteredPlugin>("SELECT * FROM plugin_registry WHERE pluginId = ?");
   const registered = find.get(id);
   if (registered) return registered;
-  const isOn = manifest.enabledByDefault !== false && plugins.isReleaseAllowed(id);
+  const isOn = manifest.enabledByDefault !== false && (isShippedConnector(plugin) || plugins.isReleaseAllowed(id));
   const now = new Date().toISOString();
   db.prepare(`
     INSERT INTO plugin_registry (pluginId, enabled, lastState, installedAt, updatedAt)

@@ -7,6 +7,7 @@ import { icon } from "../shell/icon-element.ts";
 import { createLateAnswerGuard } from "../shell/late-answers.ts";
 import { giveFocusBack } from "../shell/overlays/a11y.ts";
 import { showToast } from "../shell/toast.ts";
+import { carryOutSuggestion } from "./suggested-action.ts";
 
 interface InboxSuggestion {
   id: string;
@@ -142,7 +143,7 @@ function suggestionCard({ id, severity = "", title, body, impact }: InboxSuggest
   );
   const buttons = el("div", { className: "actions" }, execute, dismiss);
   const reasons = el("div", { className: "reasons", hidden: true }, ...dismissReasons.map(reasonButton));
-  execute.addEventListener("click", () => void resolveSuggestion(id, buttons));
+  execute.addEventListener("click", () => void resolveSuggestion(id, title, buttons));
   dismiss.addEventListener("click", () => showReasons(Boolean(reasons.hidden)));
   return el(
     "article",
@@ -181,10 +182,10 @@ function formatImpactBytes(bytes: number): string {
   return bytes < GB ? `${(bytes / MB).toFixed(1)} MB` : `${(bytes / GB).toFixed(2)} GB`;
 }
 
-async function resolveSuggestion(id: string, buttons: HTMLElement): Promise<void> {
+async function resolveSuggestion(id: string, title: unknown, buttons: HTMLElement): Promise<void> {
   buttons.replaceChildren(el("span", { className: "tone-ok" }, translate("agentInbox.executing")));
   try {
-    await apiClient.post(`/api/agent/suggestions/${encodeURIComponent(id)}/resolve`, {});
+    await carryOutSuggestion(id, title);
   } catch (error) {
     const text = `${translate("agentInbox.failedPrefix")}${errorMessage(error)}`;
     buttons.replaceChildren(el("span", { className: "tone-danger", role: "alert" }, text));

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import page from "../../index.html?raw";
+import { getSearchOverride } from "../library/search/own-search.ts";
 import { initActivityTimeline, showActivityTimeline } from "./activity-timeline.ts";
 import { initAgentInbox } from "./agent-inbox.ts";
 import { showSuggestionCard } from "./copilot/suggestion-card.ts";
@@ -22,9 +23,8 @@ beforeEach(() => {
   answers.clear();
 });
 
-test("marks go to every asset of a suggestion, and a collection is made by the server", async () => {
-  const mark = { tool: "update_model", args: { colorLabel: "red" }, label: "Mark" };
-  const gather = { tool: "create_collection_from_cluster", args: { name: "Lamps" }, label: "Gather" };
+test("the server carries out whichever action of a suggestion is chosen", async () => {
+  const [mark, gather] = [{ label: "Mark" }, { label: "Gather" }];
   const suggestion = {
     suggestionId: "s",
     title: "<b>Two</b>",
@@ -45,25 +45,17 @@ test("marks go to every asset of a suggestion, and a collection is made by the s
   click(card()!, "Gather");
   await vi.waitFor(() => expect(fetchModels).toHaveBeenCalledTimes(2));
   expect(requests).toEqual([
-    ["POST", "/api/agent/tools/update_model", { colorLabel: "red", id: "a" }],
-    ["POST", "/api/agent/tools/update_model", { colorLabel: "red", id: "b" }],
-    ["POST", "/api/agent/suggestions/s/resolve", {}],
+    ["POST", "/api/agent/suggestions/s/resolve", { action: 0 }],
+    ["POST", "/api/agent/suggestions/s/resolve", { action: 1 }],
   ]);
 });
 
-test("a held call of a suggestion says so, and a failed one why", async () => {
-  const path = "POST /api/agent/tools/delete_model";
-  const last = () => byId("copilot-messages").lastElementChild?.textContent;
-  const run = async (answer: Response) => {
-    answers.set(path, () => answer);
-    const actions = [{ tool: "delete_model", label: "Delete" }];
-    showSuggestionCard({ suggestionId: "d", actions }, async () => {});
-    click(document.querySelector("[data-suggestion=d]")!, "Delete");
-    await vi.waitFor(() => expect(document.querySelector("[data-suggestion=d]")).toBe(null));
-    return last();
-  };
-  expect(await run(Response.json({ needsConfirm: true, reply: "Ask first." }, { status: 409 }))).toBe("Ask first.");
-  expect(await run(Response.json({ error: "gone" }, { status: 404 }))).toMatch(/^Execution failed: .*gone/);
+test("what can't be carried out says why", async () => {
+  answers.set("POST /api/agent/suggestions/d/resolve", () => Response.json({ error: "gone" }, { status: 404 }));
+  showSuggestionCard({ suggestionId: "d", actions: [{ label: "Mark" }] }, async () => {});
+  click(document.querySelector("[data-suggestion=d]")!, "Mark");
+  await vi.waitFor(() => expect(document.querySelector("[data-suggestion=d]")).toBe(null));
+  expect(byId("copilot-messages").lastElementChild?.textContent).toMatch(/^Execution failed: .*gone/);
 });
 
 test("the inbox lists what waits, counts it, and keeps a card whose work failed", async () => {
@@ -78,11 +70,18 @@ test("the inbox lists what waits, counts it, and keeps a card whose work failed"
   click(byId("inbox-list"), "Execute");
   await vi.waitFor(() => expect(byId("inbox-list").textContent).toMatch(/Failed: .*busy/));
 
-  answers.delete("POST /api/agent/suggestions/s/resolve");
+  answers.set("POST /api/models/export-resolve", () => Response.json({ models: [{ id: "a" }] }));
+  answers.set("POST /api/agent/suggestions/s/resolve", () => Response.json({ ok: true, affectedIds: ["a", "b"] }));
+  announce("agent", "agent.suggestion");
+  await vi.waitFor(() => click(byId("inbox-list"), "Execute"));
+  await vi.waitFor(() => expect(byId("smart-search-hint").textContent).toContain("1 file may be corrupted"));
+  expect(getSearchOverride()).toEqual([{ id: "a" }]);
+  expect(byId("inbox-list").textContent).toContain("1 file may be corrupted");
+
   waiting = [];
   announce("agent", "agent.suggestion.resolved");
   await vi.waitFor(() => expect(byId("inbox-list").textContent).toBe("No pending suggestions"));
-  expect(counts).toEqual([1, 0]);
+  expect([counts[0], counts.at(-1)]).toEqual([1, 0]);
   expect(byId("agent-fab-badge").hidden).toBe(true);
   expect(byId("agent-inbox-panel").classList.contains("is-peeking")).toBe(true);
 });

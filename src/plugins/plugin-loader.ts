@@ -17,6 +17,13 @@ interface PluginModule {
   deactivate?: PluginInstance["deactivate"];
 }
 
+/** One start of a plug-in. Whatever the plug-in does with its own members, this is how it is stopped. */
+interface Run {
+  api?: PlivoraAPI;
+  instance?: PluginInstance;
+  isStopped: boolean;
+}
+
 /** Stands in the address of all code, so that a page that is loaded anew loads the code anew, too. */
 const _BOOT_TS = Date.now();
 
@@ -25,6 +32,8 @@ const SESSION_REFUSALS = ["PLUGIN_RUNTIME_SESSION_DENIED", "PLUGIN_RUNTIME_GATE_
 /** Brings plug-ins to life, one at a time, and ends them. */
 export class PluginLoader {
   readonly #registry: PluginRegistry;
+  /** The latest start of each plug-in that may still run, by the plug-in's id. */
+  readonly #runs = new Map<string, Run>();
 
   constructor(registry: PluginRegistry) {
     this.#registry = registry;
@@ -38,18 +47,21 @@ export class PluginLoader {
     if (state === "disabled") throw new Error(`Plugin disabled: ${id}`);
     this.#requireDependencies(listed);
 
+    const run: Run = { isStopped: false };
+    this.#runs.set(id, run);
     this.#registry.setState(id, "loading");
     try {
       const { session, manifest, codeBaseUrl } = await admit(id);
       this.#requireDependencies(manifest);
       const api = new PlivoraAPI(manifest, session);
       const entryUrl = `${location.origin}${codeBaseUrl}/${manifest.entryPoint}?_t=${_BOOT_TS}`;
-      const instance = await this.#start(api, manifest, entryUrl);
+      const instance = await this.#start(run, api, manifest, entryUrl);
       this.#registry.setInstance(id, instance);
-      await publishTools(api, manifest);
+      await publishTools(run, api, manifest);
       console.log(`[PluginSystem] Activated: ${manifest.name} v${manifest.version}`);
       return instance;
     } catch (error) {
+      if (run.isStopped) throw admissionRefusal(); // nothing has failed, and another run may be registered by now
       if (isAdmissionRefusal(error)) this.#registry.setState(id, "pending");
       else {
         this.#registry.setState(id, "error");
@@ -60,15 +72,14 @@ export class PluginLoader {
     }
   }
 
+  /** Ends a plug-in, also one that is still starting. */
   async unload(pluginId: string): Promise<void> {
-    const { instance } = this.#registry.get(pluginId) ?? {};
-    if (!instance) return;
-    try {
-      await instance.deactivate?.();
-    } catch {
-      // A plug-in that can't tidy up after itself is stopped all the same.
-    }
-    await instance.api?._cleanup();
+    const run = this.#runs.get(pluginId);
+    if (!run) return;
+    this.#runs.delete(pluginId);
+    run.isStopped = true;
+    await deactivate(run);
+    await run.api?._cleanup();
     this.#registry.clearInstance(pluginId);
   }
 
@@ -77,21 +88,41 @@ export class PluginLoader {
     if (missing.length > 0) throw new Error(`Missing dependencies: ${missing.join(", ")}`);
   }
 
-  async #start(api: PlivoraAPI, manifest: PluginManifest, entryUrl: string): Promise<PluginInstance> {
+  async #start(run: Run, api: PlivoraAPI, manifest: PluginManifest, entryUrl: string): Promise<PluginInstance> {
+    run.api = api;
     try {
+      requireWanted(run);
       const isSandboxed = manifest.runtime.type === "worker";
       const instance = isSandboxed
         ? new PluginSandboxHost({ api, manifest, entryUrl })
         : createInstance(await import(/* @vite-ignore */ entryUrl), this.#registry);
+      requireWanted(run);
       if (instance instanceof PlivoraPlugin) instance._init(manifest, api);
       Object.assign(instance, { api, manifest, id: manifest.id });
+      run.instance = instance;
       const cleanUp = await instance.activate(api);
       if (typeof cleanUp === "function") addCleanUp(instance, manifest.id, cleanUp as () => unknown);
+      requireWanted(run);
       return instance;
     } catch (error) {
-      await api._cleanup(); // nobody else would end what it has begun
+      // It has gone on starting since it was stopped, or has failed: nobody else would end what it has begun.
+      if (run.isStopped) await deactivate(run);
+      else await api._cleanup();
+      run.instance = undefined;
       throw error;
     }
+  }
+}
+
+function requireWanted({ isStopped }: Run): void {
+  if (isStopped) throw admissionRefusal();
+}
+
+async function deactivate({ instance }: Run): Promise<void> {
+  try {
+    await instance?.deactivate?.();
+  } catch {
+    // A plug-in that can't tidy up after itself is stopped all the same.
   }
 }
 
@@ -140,9 +171,10 @@ function addCleanUp(instance: PluginInstance, pluginId: string, cleanUp: () => u
 }
 
 /** Tells the server what the assistant can have the plug-in do. */
-async function publishTools(api: PlivoraAPI, { id, tools }: PluginManifest): Promise<void> {
+async function publishTools(run: Run, api: PlivoraAPI, { id, tools }: PluginManifest): Promise<void> {
   for (const tool of tools) {
     const body = JSON.stringify(normalizeToolSpec(tool, { pluginId: id }));
     await api._hostRequest(address`/api/plugin-tools/${id}/${tool.name}`, { method: "PUT", body });
+    requireWanted(run);
   }
 }

@@ -92,6 +92,48 @@ test("a plug-in goes with everything that it has added, and nothing else", async
   expect(asked.at(-1)).toBe("DELETE /api/plugin-tools/one");
 });
 
+test("a plug-in that is switched off while it starts does nothing any more, and the next start knows nothing of it", async () => {
+  const steps: string[] = [];
+  const goesOn: (() => void)[] = [];
+  const activate = async ({ events, ui }: PlivoraAPI) => {
+    const name = `start ${goesOn.length + 1}`;
+    events.subscribe("*", () => {});
+    await new Promise<void>((resolve) => goesOn.push(resolve));
+    events.subscribe("*", () => {});
+    ui.addToolbarButton({ label: name, onClick: () => {} });
+    return () => steps.push(`${name} cleaned up`);
+  };
+  const manifest = publish("slow", { activate }, { permissions: ["events:subscribe", "ui:toolbar"] });
+  const timers = vi.spyOn(globalThis, "setInterval");
+  const first = manager.loadPlugin(manifest);
+  const refused = expect(first).rejects.toMatchObject({ code: "PLUGIN_RUNTIME_ADMISSION_DENIED" });
+  await vi.waitFor(() => expect(goesOn).toHaveLength(1));
+  await manager.removePlugin("slow");
+  const second = manager.loadPlugin(manifest);
+  await vi.waitFor(() => expect(goesOn).toHaveLength(2));
+  for (const goOn of goesOn) goOn();
+  await refused;
+  await second;
+  expect(steps).toEqual(["start 1 cleaned up"]);
+  expect(timers).toHaveBeenCalledTimes(3);
+  expect(window.__qvUIRegistry!.toolbarButtons.map(({ label }) => label)).toContain("start 2");
+  expect(window.__qvUIRegistry!.toolbarButtons.map(({ label }) => label)).not.toContain("start 1");
+  expect(stateOf("slow")).toEqual(["active", 0]);
+  await manager.removePlugin("slow");
+});
+
+test("a plug-in can keep what it likes in its own members", async () => {
+  class Tidier extends PlivoraPlugin {
+    override async activate() {
+      Object.assign(this, { api: "https://tidier.example" });
+    }
+  }
+  await manager.loadPlugin(publish("tidier", { default: Tidier }));
+  await manager.removePlugin("tidier");
+  expect(asked.at(-1)).toBe("DELETE /api/plugin-tools/tidier");
+  expect(manager.getPlugin("tidier")).toBeUndefined();
+});
+
 const untrusted: [what: string, runtime: object][] = [
   ["of another plug-in", { manifest: { id: "other", entryPoint: "main.js" } }],
   ["at another address", { codeBaseUrl: `/renderer-plugins/tidier/${"b".repeat(64)}` }],

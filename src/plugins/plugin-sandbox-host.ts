@@ -54,6 +54,8 @@ export class PluginSandboxHost implements PluginInstance {
   readonly #init: ToWorker;
   readonly #createWorker: () => SandboxWorker;
   #worker: SandboxWorker | null = null;
+  /** Ends a start that is under way. */
+  #breakOff = () => {};
 
   constructor({ api, manifest: { id }, entryUrl, workerFactory }: SandboxOptions) {
     this.#view = sandboxView(api);
@@ -79,6 +81,7 @@ export class PluginSandboxHost implements PluginInstance {
   async deactivate(): Promise<void> {
     const worker = this.#worker;
     this.#worker = null;
+    this.#breakOff();
     worker?.postMessage({ type: "deactivate" } satisfies ToWorker);
     worker?.terminate();
   }
@@ -88,6 +91,7 @@ export class PluginSandboxHost implements PluginInstance {
     let timer: ReturnType<typeof setTimeout> | undefined;
     const isReady = new Promise<void>((resolve, reject) => {
       const fail = (message: string) => reject(new Error(message));
+      this.#breakOff = () => fail("Plugin sandbox was stopped while it started.");
       timer = setTimeout(fail, LONGEST_START_MS, "Plugin sandbox startup timed out.");
       worker.onerror = (event) => {
         event.preventDefault(); // else it would count as an error of the page

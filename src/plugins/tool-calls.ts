@@ -25,12 +25,12 @@ async function answerCall(bridge: DesktopBridge, { callId, toolName, args, nonce
   } catch (thrown) {
     error = describeError(thrown);
   }
-  if (await isTaken(result, error)) return;
+  if (await deliver(result, error)) return;
   // Whoever waits would otherwise think that the plug-in never answers.
-  await isTaken(null, (error?.message ?? TOO_LARGE).slice(0, MAX_MESSAGE_LENGTH));
+  await deliver(null, (error?.message ?? TOO_LARGE).slice(0, MAX_MESSAGE_LENGTH));
 
-  /** The desktop takes only plain values, and not too much of them. */
-  async function isTaken(...[result, error]: [result: unknown, error: PluginToolError | string | null]) {
+  /** Answers whether the desktop has taken it: that takes only plain values, and not too much of them. */
+  async function deliver(...[result, error]: [result: unknown, error: PluginToolError | string | null]) {
     const answer = await bridge.postPluginToolResult(callId, result, error, nonce).catch(() => null);
     return answer?.ok ?? false;
   }

@@ -8,7 +8,7 @@ import { SKU_CHARS } from "../../db/asset-code.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { moveMembership } from "../../db/collection-membership.ts";
 import { mirroredTags } from "../../db/mirror-rows.ts";
-import { patchOf } from "../tools/tool-arguments.ts";
+import { patchOf, requireCollection } from "../tools/tool-arguments.ts";
 
 // The server works with the same library at the same time, so every change begins its transaction with the write lock.
 
@@ -86,6 +86,7 @@ export function updateModel(db: Database, args: UnknownRecord) {
   const update = db.transaction(() => {
     const before = requireModel(db, args.id);
     if (columns.length === 0) return;
+    requireCollection(db, patch);
     db.prepare(`
       UPDATE models SET ${columns.map((column) => `${column} = @${column}`).join(", ")}, version = version + 1
       WHERE id = @id

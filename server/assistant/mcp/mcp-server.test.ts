@@ -65,6 +65,10 @@ test("an asset is made, changed and moved to the trash as the server would do it
   call("update_model", { id, collectionId: "one" });
   const changed = { id, rating: 9, collectionId: "two", notes: "bright" };
   expect(call("update_model", changed)).toMatchObject({ ...changed, rating: 5, tags: ["a"], version: 3 });
+  expect(call("update_model", { id, name: "Wall lamp", collectionId: "Two" })).toMatch(
+    /^Error: No collection has the id "Two"/,
+  );
+  expect(call("get_model", { id })).toMatchObject({ name: "Lamp", collectionId: "two", version: 3 });
   expect(db.prepare("SELECT collectionId FROM model_collections").pluck().all()).toEqual(["two"]);
   // By these, the undo of an import sees that somebody has worked on the asset.
   const work = db.prepare("SELECT resourceId FROM audit_log WHERE resource = 'models' AND action = 'WORKED_ON'");
@@ -102,7 +106,7 @@ test("assets are searched by words, tags, source and rating", () => {
   });
 });
 
-test("the program answers each line when it is complete, and ends with its input", async () => {
+test("the program answers each line when it is complete, and ends with its input though nobody reads its log", async () => {
   const dataDir = createTestFolder();
   await openTestLibrary().backup(join(dataDir, "plivora.db"));
   const path = fileURLToPath(new URL("server/assistant/mcp-server.js", builtFolder));
@@ -119,9 +123,10 @@ test("the program answers each line when it is complete, and ends with its input
       .map((line) => JSON.parse(line).id);
   program.stdin.write('{"jsonrpc":"2.0","id":1,"method":"ping"}\n{"jsonrpc":"2.0","id":');
   await vi.waitFor(() => expect(answered()).toEqual([1]), { timeout: 300_000 });
-  program.stdin.end('2,"method":"ping"}\n');
+  const faultCount = 5000; // their notes are more than the way out holds
+  program.stdin.end(`2,"method":"ping"}\n${"no JSON\n".repeat(faultCount)}`);
   const exitCode = await new Promise((done) => program.on("close", done));
-  expect(answered()).toEqual([1, 2]);
+  expect(answered()).toEqual([1, 2, ...Array(faultCount).fill(null)]);
   expect(exitCode).toBe(0);
   const db = new Database(join(dataDir, "plivora.db"));
   expect(db.prepare("SELECT count(*) FROM mcp_heartbeat").pluck().get()).toBe(1);

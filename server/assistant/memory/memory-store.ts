@@ -3,7 +3,7 @@ import type { Database } from "better-sqlite3";
 import type { LanguageModel } from "../../ai/llm.ts";
 import { float32ToBuf } from "../../ai/vectors.ts";
 import { replaceVector } from "../../db/vector-extension.ts";
-import { createMemoryTables } from "./memory-tables.ts";
+import { createMemoryTables, MEMORY_VECTORS } from "./memory-tables.ts";
 
 /**
  * One thing that the assistant remembers. A "candidate" waits until it has been seen often enough; a "superseded" one was
@@ -272,7 +272,7 @@ export class MemoryStore {
     if (!model) return;
     try {
       const vector = await this.getEmbedding(content, { endpoint: model.modelUrl, model: model.modelName });
-      replaceVector(this.db, { table: "memories_vec", key: "memory_id" }, id, float32ToBuf(vector));
+      replaceVector(this.db, MEMORY_VECTORS, id, float32ToBuf(vector));
     } catch {
       // The service may be out of reach.
     }

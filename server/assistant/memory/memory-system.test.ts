@@ -14,7 +14,8 @@ function openMemory(vectors?: Record<string, number[]>) {
     return Float32Array.from({ length: 768 }, (_, place) => known[1][place] ?? 0);
   };
   const embCfgFn = () => (vectors ? { modelUrl: "http://ollama", modelName: "words" } : undefined);
-  const memory = new AgentMemorySystem({ db, getEmbedding, embCfgFn });
+  const start = () => new AgentMemorySystem({ db, getEmbedding, embCfgFn });
+  const memory = start();
   const note = (content: string, more = {}) =>
     db
       .prepare(`
@@ -22,7 +23,14 @@ function openMemory(vectors?: Record<string, number[]>) {
         VALUES (:content, :type, :content, :importance, :pinned, 'active', :createdAt)
       `)
       .run({ content, type: "preference", importance: 0.5, pinned: 0, createdAt: "2026-01-01 00:00:00", ...more });
-  return { db, memory, note, all: () => memory.exportAll(), contents: () => memory.exportAll().map((m) => m.content) };
+  return {
+    db,
+    memory,
+    start,
+    note,
+    all: () => memory.exportAll(),
+    contents: () => memory.exportAll().map((m) => m.content),
+  };
 }
 
 const textsOf = (memories: { content: string }[]) => memories.map(({ content }) => content);
@@ -93,6 +101,25 @@ test("a question finds memories by what they mean", async () => {
   `);
   expect(textsOf(await memory.retrieveRelevant("bedside light", 3))).toEqual(["执行了：sort the lamps。"]);
   expect(textsOf(await memory.retrieveRelevant("dragon", 3))).toEqual(["执行了：print a dragon。"]);
+});
+
+test("vectors of any length tell what is meant, also those from when their lengths counted", async () => {
+  const { db, memory, start } = openMemory({ PETG: [20, 0], tidied: [0, 20], plastic: [15, 4] });
+  await memory.recordEpisode({ action: "printed in PETG", explicit: true });
+  await memory.recordEpisode({ action: "tidied up", explicit: true });
+  db.exec(`
+    UPDATE agent_memories SET lastAccessedAt = '2026-01-01' WHERE content LIKE '%PETG%';
+    CREATE TABLE kept AS SELECT * FROM memories_vec;
+    DROP TABLE memories_vec;
+    CREATE VIRTUAL TABLE memories_vec USING vec0(memory_id TEXT PRIMARY KEY, embedding float[768]);
+    INSERT INTO memories_vec SELECT * FROM kept;
+  `);
+  for (const restarted of [start(), start()]) {
+    expect(textsOf(await restarted.retrieveRelevant("Which plastic?", 3))).toEqual(["执行了：printed in PETG。"]);
+    db.exec("UPDATE agent_memories SET lastAccessedAt = '2026-01-01' WHERE content LIKE '%PETG%'");
+  }
+  const vectors = "SELECT memory_id, embedding FROM memories_vec ORDER BY memory_id";
+  expect(db.prepare(vectors).all()).toEqual(db.prepare(vectors.replace("memories_vec", "kept")).all());
 });
 
 test("what is deleted is gone from the indexes, too", async () => {

@@ -1,4 +1,7 @@
 import type { Database } from "better-sqlite3";
+import { addVector, createVectorTable, describeVectorTable, type VectorTable } from "../../db/vector-extension.ts";
+
+export const MEMORY_VECTORS: VectorTable = { table: "memories_vec", key: "memory_id" };
 
 /** How wide the vectors of memories are; others can't be kept. */
 const VECTOR_WIDTH = 768;
@@ -49,11 +52,25 @@ export function createMemoryTables(db: Database): void {
     db,
     `CREATE VIRTUAL TABLE IF NOT EXISTS memories_fts USING fts5(memory_id UNINDEXED, content, tokenize = 'trigram')`,
   );
-  tryExec(
-    db,
-    `CREATE VIRTUAL TABLE IF NOT EXISTS memories_vec
-      USING vec0(memory_id TEXT PRIMARY KEY, embedding float[${VECTOR_WIDTH}])`,
-  );
+  try {
+    createVectorTable(db, MEMORY_VECTORS, VECTOR_WIDTH);
+    renewVectorTable(db);
+  } catch {
+    // This SQLite lacks the extension. What is there waits for it.
+  }
+}
+
+/** The vectors are nowhere else: either the new table takes over all of them, or the old one stays. */
+function renewVectorTable(db: Database): void {
+  if (!describeVectorTable(db, MEMORY_VECTORS).isOutdated) return;
+  db.transaction(() => {
+    const vectors = db
+      .prepare<[], { memory_id: string; embedding: Buffer }>("SELECT memory_id, embedding FROM memories_vec")
+      .all();
+    db.exec("DROP TABLE memories_vec");
+    createVectorTable(db, MEMORY_VECTORS, VECTOR_WIDTH);
+    for (const { memory_id, embedding } of vectors) addVector(db, MEMORY_VECTORS, memory_id, embedding);
+  }).immediate();
 }
 
 function tryExec(db: Database, sql: string): void {

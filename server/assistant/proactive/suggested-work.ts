@@ -1,4 +1,5 @@
 import type { Database } from "better-sqlite3";
+import { BUILTIN_TOOL_RISK } from "../../../common/agent-tool-spec.ts";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { firstText } from "../../../common/product/loose-values.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
@@ -16,6 +17,11 @@ interface Services extends ChangeServices, Pick<AssetServices, "getModelById" | 
 }
 
 const ACTOR: EventActor = { type: "agent", id: "suggestion-resolver" };
+
+/** Whether an action only asks the user to look at the assets that the suggestion is about. */
+export function isForTheEyes({ tool }: SuggestedAction): boolean {
+  return BUILTIN_TOOL_RISK[tool] === "L0";
+}
 
 /** Does what a suggestion proposes, with those of its assets that are still there. */
 export async function carryOut(

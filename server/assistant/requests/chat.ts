@@ -43,8 +43,8 @@ export async function answerChat(services: ChatServices, { message, lang, skipMe
     const reply = plan.reason ? { reply: plan.reason } : { replyKey: "agentReply.cannotHandle" };
     return { ...reply, actionsCount: 0 };
   }
-  const { question, executed } = await startPlan(services, { message, plan, inputContext: figures });
-  if (question) return question;
+  const { answer, executed } = await startPlan(services, { message, plan, inputContext: figures });
+  if (answer) return answer;
 
   const { runId, actionsCount, policyDecisions, compileWarnings } = executed;
   const reply = await summarize(languageModel.callLLM, { message, language, outcome: describeOutcome(executed) });

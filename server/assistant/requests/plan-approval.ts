@@ -1,3 +1,4 @@
+import type { UnknownRecord } from "../../../common/exact-record.ts";
 import { listOf } from "../../../common/product/loose-values.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
 import type { PolicyDecision } from "../policy-engine.ts";
@@ -8,10 +9,16 @@ type ApprovalStep = ReturnType<typeof listApprovalSteps>[number];
 
 const MAX_NAMED_ASSETS = 50;
 
-/** The plan with a mark on all that the policy doesn't let run by itself. */
-export function markApprovalSteps(plan: WorkflowPlan, { decisions }: PolicyDecision): WorkflowPlan {
+/** The plan with a mark on all that the policy doesn't let run by itself, and with what the user is going to agree to. */
+export function markApprovalSteps(
+  plan: WorkflowPlan,
+  { decisions }: PolicyDecision,
+  argumentsOf: (step: WorkflowStep) => UnknownRecord,
+): WorkflowPlan {
   const steps = plan.steps.map((step, index) => {
-    return { ...step, requiresApproval: step.requiresApproval || decisions[index]!.mode !== "auto" };
+    return decisions[index]!.mode === "auto"
+      ? step
+      : { ...step, requiresApproval: true, agreedArgs: argumentsOf(step) };
   });
   return { ...plan, steps };
 }
@@ -20,13 +27,12 @@ export function listApprovalSteps(
   { steps }: WorkflowPlan,
   { decisions }: PolicyDecision,
   getModelById: AssetServices["getModelById"],
-  argumentsOf: (step: WorkflowStep) => WorkflowStep["args"],
 ) {
   return steps.flatMap((step, index) => {
     const { mode, riskLevel } = decisions[index]!;
     if (mode === "auto") return [];
     const { id: stepId, tool, description, args } = step;
-    const affectedNames = approvalAffectedNames({ ...step, args: argumentsOf(step) }, getModelById);
+    const affectedNames = approvalAffectedNames(step, getModelById);
     return [{ stepId, tool, description: description || tool, args, riskLevel, mode, affectedNames }];
   });
 }
@@ -53,9 +59,12 @@ export function approvalResponse(runId: string, policy: PolicyDecision, required
   };
 }
 
-/** The assets that a step names itself. Those that it gets from an earlier step are known only when it runs. */
-function approvalAffectedNames({ args }: WorkflowStep, getModelById: AssetServices["getModelById"]): string[] {
-  const { id, assetId: target, modelId, ids, modelIds } = args;
+/** The assets that a step is about, as far as that is known before it runs. */
+function approvalAffectedNames(
+  { args, agreedArgs }: WorkflowStep,
+  getModelById: AssetServices["getModelById"],
+): string[] {
+  const { id, assetId: target, modelId, ids, modelIds } = { ...args, ...agreedArgs };
   const named = [id, target, modelId, ...listOf(ids), ...listOf(modelIds)].filter((value) => typeof value === "string");
   return [...new Set(named)].slice(0, MAX_NAMED_ASSETS).flatMap((assetId) => getModelById(assetId)?.name || []);
 }

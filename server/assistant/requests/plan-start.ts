@@ -1,7 +1,6 @@
 import type { UnknownRecord } from "../../../common/exact-record.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
 import type { PolicyEngine } from "../policy-engine.ts";
-import { resolveArguments } from "../workflow/step-arguments.ts";
 import type { WorkflowEngine } from "../workflow/workflow-engine.ts";
 import type { WorkflowPlan } from "../workflow/workflow-plan.ts";
 import type { WorkflowStepStates } from "../workflow/workflow-progress.ts";
@@ -19,25 +18,28 @@ interface AcceptedPlan {
   inputContext: UnknownRecord;
 }
 
-/** Carries a plan out, or keeps it and answers what the user has to be asked first. */
-export async function startPlan(
-  { getModelById, policyEngine, workflowEngine }: PlanServices,
-  { message, plan, inputContext }: AcceptedPlan,
-) {
+/** Carries a plan out; or answers at once, where the user has to be asked first or it can't begin. */
+export async function startPlan(services: PlanServices, { message, plan, inputContext }: AcceptedPlan) {
+  const { getModelById, policyEngine, workflowEngine } = services;
   const policy = policyEngine.evaluate(plan.steps);
+  const { decisions: policyDecisions } = policy;
   const compileWarnings = workflowEngine.compilePlan(plan).warnings;
-  const runId = workflowEngine.createRun(message, markApprovalSteps(plan, policy), inputContext);
-  if (policy.mode !== "EXECUTE") {
-    const onlyReads = policy.decisions.every(({ mode, riskLevel }) => mode !== "auto" || riskLevel === "L0");
-    const states = onlyReads ? (await workflowEngine.execute(runId)).states : {};
-    const argumentsOf = ({ args }: WorkflowPlan["steps"][number]) =>
-      resolveArguments(args, { context: inputContext, outputOf: (stepId) => states[stepId]?.output });
-    const steps = listApprovalSteps(plan, policy, getModelById, argumentsOf);
-    return { question: { ...approvalResponse(runId, policy, steps), compileWarnings } };
+  if (policy.mode === "EXECUTE") {
+    const runId = workflowEngine.createRun(message, plan, inputContext);
+    const { status, states } = await workflowEngine.execute(runId);
+    const actionsCount = countDone(states);
+    return { executed: { runId, status, states, actionsCount, policyDecisions, compileWarnings } };
   }
-  const { status, states } = await workflowEngine.execute(runId);
-  const actionsCount = countDone(states);
-  return { executed: { runId, status, states, actionsCount, policyDecisions: policy.decisions, compileWarnings } };
+  let marked: WorkflowPlan;
+  try {
+    marked = markApprovalSteps(plan, policy, await workflowEngine.readAhead(plan, inputContext));
+  } catch (error) {
+    const replyArgs = [(error as Error).message];
+    return { answer: { ok: false, replyKey: "agentReply.error", replyArgs, actionsCount: 0, compileWarnings } };
+  }
+  const runId = workflowEngine.createRun(message, marked, inputContext);
+  const steps = listApprovalSteps(marked, policy, getModelById);
+  return { answer: { ...approvalResponse(runId, policy, steps), compileWarnings } };
 }
 
 /** How many steps have done their work. */

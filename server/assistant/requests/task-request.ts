@@ -35,8 +35,8 @@ export async function runTask(services: TaskServices, { message, modelIds, simul
   }
   if (simulate) return { ok: true, simulation: workflowEngine.simulate(plan), compileWarnings };
 
-  const { question, executed } = await startPlan(services, { message, plan, inputContext });
-  if (question) return question;
+  const { answer, executed } = await startPlan(services, { message, plan, inputContext });
+  if (answer) return answer;
   const { runId, status, actionsCount, policyDecisions } = executed;
   if (!skipMemory) await rememberEpisode(services, { message, modelIds, actionsCount });
   const reply = { replyKey: "agentReply.executed", replyArgs: [actionsCount] };

@@ -1,9 +1,14 @@
 import type { Database } from "better-sqlite3";
 import { float32ToBuf } from "../../ai/vectors.ts";
-import { loadSqliteVecExtension, replaceVector } from "../../db/vector-extension.ts";
+import {
+  createVectorTable,
+  describeVectorTable,
+  loadSqliteVecExtension,
+  replaceVector,
+} from "../../db/vector-extension.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import { readEmbeddingConfig } from "./embedding-config.ts";
-import { type FoundAsset, VECTOR_QUERIES } from "./vector-queries.ts";
+import { ASSET_VECTORS, type FoundAsset, VECTOR_QUERIES } from "./vector-queries.ts";
 
 type Queries = typeof VECTOR_QUERIES;
 /** In the thread, each query gets the library's path in the place of its connection. */
@@ -37,6 +42,8 @@ const runUnhurried = createJobRunner<Jobs>(WORKER, { timeoutMs: DAY_MS });
  */
 export function createAssetVectors(db: Database) {
   const isExtensionLoaded = tryLoadVec(db);
+  /** Else all vectors are compared. */
+  let isTableReady = isExtensionLoaded && !describeVectorTable(db, ASSET_VECTORS).isOutdated;
   return { isExtensionLoaded, completeTable, store, findSimilar, findLargestCluster };
 
   /** Has the extension know all vectors, also those from the time before it was there. */
@@ -44,6 +51,7 @@ export function createAssetVectors(db: Database) {
     if (!isExtensionLoaded) return;
     if (db.memory) VECTOR_QUERIES.completeVectorTable(db);
     else await runUnhurried("completeVectorTable", db.name);
+    isTableReady = true;
   }
 
   /** Takes the place of the asset's earlier vector. */
@@ -54,7 +62,7 @@ export function createAssetVectors(db: Database) {
         INSERT OR REPLACE INTO model_embeddings (modelId, embedding, modelName, dimensions, updatedAt)
         VALUES (?, ?, ?, ?, datetime('now'))
       `).run(id, embedding, modelName, dimensions);
-      if (isExtensionLoaded) replaceVector(db, { table: "models_vec", key: "model_id" }, id, embedding);
+      if (isExtensionLoaded) replaceVector(db, ASSET_VECTORS, id, embedding);
     }).immediate();
   }
 
@@ -64,7 +72,7 @@ export function createAssetVectors(db: Database) {
     { limit, threshold }: { limit: number; threshold: number },
   ): Promise<FoundAsset[]> {
     const bytes = float32ToBuf(vector);
-    if (isExtensionLoaded) {
+    if (isTableReady) {
       try {
         if (db.memory) return VECTOR_QUERIES.findNearest(db, bytes, limit);
         return await runSearch("findNearest", db.name, bytes, limit);
@@ -94,9 +102,7 @@ function tryLoadVec(db: Database): boolean {
   }
   const dimensions = readEmbeddingConfig(db)?.dimensions || USUAL_DIMENSIONS;
   try {
-    db.exec(`
-      CREATE VIRTUAL TABLE IF NOT EXISTS models_vec USING vec0(model_id TEXT PRIMARY KEY, embedding float[${dimensions}])
-    `);
+    createVectorTable(db, ASSET_VECTORS, dimensions);
   } catch {
     // Every search then compares all vectors.
   }

@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
 import { bufToFloat32, cosineSim } from "../../ai/vectors.ts";
+import { addVector, createVectorTable, describeVectorTable, type VectorTable } from "../../db/vector-extension.ts";
 
 /** An asset that is close to what was asked for. */
 export interface FoundAsset {
@@ -14,6 +15,8 @@ export interface FoundAsset {
 
 /** What the thread of `vector-search-worker.ts` does. All of it may take long in a large library. */
 export const VECTOR_QUERIES = { findNearest, scanForSimilar, findLargestCluster, completeVectorTable };
+
+export const ASSET_VECTORS: VectorTable = { table: "models_vec", key: "model_id" };
 
 const ASSETS_AT_ONCE = 100;
 const FEWEST_TO_CLUSTER = 3;
@@ -30,7 +33,7 @@ function findNearest(db: Database, vector: Uint8Array, limit: number): FoundAsse
           SELECT model_id FROM models_vec CROSS JOIN models ON id = model_id WHERE deleted = 0
         )
       )
-      SELECT id, name, tags, source, cover, rating, max(0, 1 - distance) AS similarity
+      SELECT id, name, tags, source, cover, rating, max(0, 1 - ifnull(distance, 1)) AS similarity
       FROM nearest JOIN models ON id = model_id
       ORDER BY distance
     `)
@@ -87,9 +90,17 @@ function findLargestCluster(db: Database, ids: readonly string[], threshold: num
 
 /**
  * Adds the vectors that the extension's table lacks, and removes those of assets that are gone. A vector of another width
- * than the table's can't be added.
+ * than the table's can't be added. A table in which lengths count is made anew: whatever interrupts that, the vectors
+ * themselves are in `model_embeddings`, and the next start goes on.
  */
 function completeVectorTable(db: Database): void {
+  const { width, isOutdated } = describeVectorTable(db, ASSET_VECTORS);
+  if (isOutdated) {
+    db.transaction(() => {
+      db.exec("DROP TABLE models_vec");
+      createVectorTable(db, ASSET_VECTORS, width);
+    }).immediate();
+  }
   const remove = db.prepare("DELETE FROM models_vec WHERE model_id = ?");
   const gone = db
     .prepare<[], string>("SELECT model_id FROM models_vec WHERE model_id NOT IN (SELECT modelId FROM model_embeddings)")
@@ -98,19 +109,23 @@ function completeVectorTable(db: Database): void {
   changeInPieces(db, gone, (id) => remove.run(id));
 
   // Looked up again for each: the server goes on storing vectors meanwhile.
-  const add = db.prepare(`
-    INSERT INTO models_vec (model_id, embedding)
-    SELECT modelId, embedding FROM model_embeddings
-    WHERE modelId = :id AND NOT EXISTS (SELECT 1 FROM models_vec WHERE model_id = :id)
-  `);
+  const find = db
+    .prepare<{ id: string }, Buffer>(`
+      SELECT embedding FROM model_embeddings
+      WHERE modelId = :id AND NOT EXISTS (SELECT 1 FROM models_vec WHERE model_id = :id)
+    `)
+    .pluck();
   const missing = db
     .prepare<[number], string>(`
       SELECT modelId FROM model_embeddings
       WHERE length(embedding) = ? AND modelId NOT IN (SELECT model_id FROM models_vec)
     `)
     .pluck()
-    .all(readTableWidth(db) * Float32Array.BYTES_PER_ELEMENT);
-  changeInPieces(db, missing, (id) => add.run({ id }));
+    .all(width * Float32Array.BYTES_PER_ELEMENT);
+  changeInPieces(db, missing, (id) => {
+    const embedding = find.get({ id });
+    if (embedding) addVector(db, ASSET_VECTORS, id, embedding);
+  });
 }
 
 /** Nobody else can write to the library during a transaction, so each one is short. */
@@ -119,9 +134,4 @@ function changeInPieces(db: Database, ids: readonly string[], change: (id: strin
   for (let first = 0; first < ids.length; first += ASSETS_AT_ONCE) {
     changeSome.immediate(ids.slice(first, first + ASSETS_AT_ONCE));
   }
-}
-
-function readTableWidth(db: Database): number {
-  const sql = db.prepare<[], string>("SELECT sql FROM sqlite_schema WHERE name = 'models_vec'").pluck().get();
-  return Number(/float\[(\d+)\]/.exec(sql ?? "")?.[1]);
 }

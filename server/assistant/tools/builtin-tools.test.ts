@@ -31,6 +31,7 @@ test("a search finds short words, wants all tags, and never answers more than 10
 
 test("an edit takes the asset from its collection to another one, and out of no further one", () => {
   const { db, run, events } = openTools();
+  db.exec("INSERT INTO collections (id, name) VALUES ('three', 'Home')");
   addAsset(db, { id: "a", collectionId: "one" });
   db.exec("INSERT INTO model_collections (modelId, collectionId) VALUES ('a', 'one'), ('a', 'two')");
   expect(run("update_model", { id: "a", collectionId: "three", rating: 9 })).toMatchObject({ rating: 5, version: 2 });
@@ -38,6 +39,12 @@ test("an edit takes the asset from its collection to another one, and out of no 
   expect(memberships).toEqual(["three", "two"]);
   expect(run("update_model", { id: "a" })).toMatchObject({ version: 2 });
   expect(events).toHaveLength(1);
+
+  expect(() => run("update_model", { id: "a", collectionId: "Home", rating: 1 })).toThrow("No collection has the id");
+  expect(run("get_model", { id: "a" })).toMatchObject({ collectionId: "three", rating: 5 });
+  for (const collectionId of [null, ""]) {
+    expect(run("update_model", { id: "a", collectionId })).toMatchObject({ collectionId: null });
+  }
 });
 
 test("a single tag may come as a text, and takes the place of the others only then", () => {

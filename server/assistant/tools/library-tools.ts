@@ -12,7 +12,7 @@ import { trashAsset } from "../../assets/trash/asset-trashing.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { BuiltinTool } from "./builtin-tool.ts";
-import { countOf, LIST, NUMBER, patchOf, schemaOf, TEXT, textsOf } from "./tool-arguments.ts";
+import { countOf, LIST, NUMBER, patchOf, requireCollection, schemaOf, TEXT, textsOf } from "./tool-arguments.ts";
 
 export interface LibraryToolLibrary
   extends ChangeServices,
@@ -56,8 +56,11 @@ export function createLibraryTools(library: LibraryToolLibrary): Record<string, 
       outputs: ["id", "name"],
       parameters: schemaOf({ id: TEXT, name: TEXT, tags: LIST, notes: TEXT, rating: NUMBER }, ["id"]),
       mcpExposed: true,
-      run: (args, actor) =>
-        editAsset(library, requireAsset(args.id), patchOf(args), actor, { keepsOtherCollections: true }),
+      run(args, actor) {
+        const [asset, patch] = [requireAsset(args.id), patchOf(args)];
+        requireCollection(db, patch);
+        return editAsset(library, asset, patch, actor, { keepsOtherCollections: true });
+      },
     },
     create_model: {
       description: "在库中新建一个模型条目",

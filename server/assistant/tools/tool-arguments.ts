@@ -1,5 +1,7 @@
+import type { Database } from "better-sqlite3";
 import { type ModelPatch, normalizeModelPatch } from "../../../common/asset-contracts.ts";
 import type { UnknownRecord } from "../../../common/exact-record.ts";
+import { Failure } from "../../../common/failure.ts";
 import { listOf, textOf } from "../../../common/product/loose-values.ts";
 
 /** Types of arguments, in the words of JSON schema. */
@@ -25,6 +27,12 @@ export function textsOf(value: unknown): string[] {
 /** What a call writes into an asset. A single tag may come as a text: taken for no list, it would clear all tags. */
 export function patchOf(args: UnknownRecord): ModelPatch {
   return normalizeModelPatch(typeof args.tags === "string" ? { ...args, tags: textsOf(args.tags) } : args);
+}
+
+/** Assistants like to give a project's name, which would take the asset out of its project and put it into none. */
+export function requireCollection(db: Database, { collectionId }: ModelPatch): void {
+  if (!collectionId || db.prepare("SELECT 1 FROM collections WHERE id = ?").get(collectionId)) return;
+  throw new Failure(400, `No collection has the id "${collectionId}". The tool list_collections tells the ids.`);
 }
 
 /** The whole number that a value begins with, when it is 1 or more. */

@@ -30,7 +30,7 @@ const plans: [what: string, steps: object[], errors: string[], warnings?: string
   ["what an earlier step answers", reading("$s0.models.0.id"), []],
   ["what was known before", reading("$input.modelIds"), []],
   ["what no step answers", reading("$s9.id"), ['Step "s1" arg "id" references unknown step "$s9"']],
-  ["a price", reading("$"), ['Step "s1" arg "id" references unknown step "$"']],
+  ["a price", reading("$5 per piece"), []],
   [
     "a member that the tool doesn't answer",
     reading("$s0.items"),

@@ -34,7 +34,7 @@ const USUAL_BACKOFF_MS = 500;
 
 /** Calls the tools of a run's steps, for an hour at most. */
 export function createStepTools(services: ToolServices, { runId, isCancelled, argumentsOf, tell }: Pass) {
-  const { db, builtinTools, policyEngine, executeAgentTool } = services;
+  const { db, builtinTools, policyEngine } = services;
   const endsAt = Date.now() + MAX_PASS_MS;
   return { runTool, compensate };
 
@@ -48,7 +48,7 @@ export function createStepTools(services: ToolServices, { runId, isCancelled, ar
     for (let attempt = 1; !isCancelled(); attempt++) {
       if (Date.now() > endsAt) return { error: "Capability token denied: token_expired", wasCalled: attempt > 1 };
       try {
-        const output = await callTool(step);
+        const output = await callTool(services, step.tool, argumentsOf(step), runId);
         keepOutput(db, keyOf(attempt), output);
         return { output };
       } catch (thrown) {
@@ -60,17 +60,6 @@ export function createStepTools(services: ToolServices, { runId, isCancelled, ar
       }
     }
     return null;
-  }
-
-  async function callTool(step: WorkflowStep): Promise<unknown> {
-    const { tool } = step;
-    const builtin = builtinTools.get(tool);
-    if (builtin) return runBuiltin(builtin, argumentsOf(step), "engine");
-    try {
-      return await executeAgentTool(tool, argumentsOf(step), { type: "workflow", id: runId });
-    } catch (error) {
-      throw new Error(`Tool ${tool} returned ${(error as Partial<Failure>).statusCode ?? 500}`);
-    }
   }
 
   /** Tidies up after a failed step, if the user lets the tool run unasked or has agreed to a step that is as risky. */
@@ -87,6 +76,22 @@ export function createStepTools(services: ToolServices, { runId, isCancelled, ar
     } catch (error) {
       console.warn(`[Workflow] Compensation failed for ${stepId}:`, (error as Error).message);
     }
+  }
+}
+
+/** Calls the tool of a step, whatever the policy says of it. */
+export async function callTool(
+  { builtinTools, executeAgentTool }: Pick<ToolServices, "builtinTools" | "executeAgentTool">,
+  tool: string,
+  args: UnknownRecord,
+  runId: string,
+): Promise<unknown> {
+  const builtin = builtinTools.get(tool);
+  if (builtin) return runBuiltin(builtin, args, "engine");
+  try {
+    return await executeAgentTool(tool, args, { type: "workflow", id: runId });
+  } catch (error) {
+    throw new Error(`Tool ${tool} returned ${(error as Partial<Failure>).statusCode ?? 500}`);
   }
 }
 

@@ -2,8 +2,9 @@ import type { UnknownRecord } from "../../../common/exact-record.ts";
 import type { CallLLM } from "../../ai/llm.ts";
 import { type CompiledPlan, PlanCompiler } from "./plan-compiler.ts";
 import { type PlannerServices, planWorkflow } from "./planner.ts";
+import { readAhead } from "./reading-ahead.ts";
 import { type PassEnd, type PassServices, runPass } from "./workflow-pass.ts";
-import type { WorkflowPlan } from "./workflow-plan.ts";
+import type { WorkflowPlan, WorkflowStep } from "./workflow-plan.ts";
 import {
   FRESH_STATE,
   summarizeWorkflowProgress,
@@ -56,6 +57,14 @@ export class WorkflowEngine {
       estimatedTools: [...new Set(steps.map(({ tool }) => tool))],
       simulation,
     };
+  }
+
+  /**
+   * Asks what the steps of a plan answer that only read, and follows the references to them: so the user can be told what
+   * the others are about. The answer has the arguments that can be told. Nothing of it is kept, and the run reads anew.
+   */
+  readAhead(plan: WorkflowPlan, inputContext: UnknownRecord): Promise<(step: WorkflowStep) => UnknownRecord> {
+    return readAhead(this.#services, plan, inputContext);
   }
 
   /** Keeps a plan, to be executed now or approved later; answers the id of its run. */

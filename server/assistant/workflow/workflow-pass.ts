@@ -69,8 +69,11 @@ export async function runPass(services: PassServices & { runs: WorkflowRuns }, r
     tell("step_failed", { stepId, error });
   }
 
-  function argumentsOf({ args }: WorkflowStep) {
-    return resolveArguments(args, { context, outputOf: (stepId) => states.get(stepId)?.output });
+  function argumentsOf({ args, agreedArgs = {} }: WorkflowStep) {
+    const resolved = resolveArguments(args, { context, outputOf: (stepId) => states.get(stepId)?.output });
+    const hasChanged = Object.entries(agreedArgs).some(([name, agreed]) => !isSameJson(resolved[name], agreed));
+    if (hasChanged) throw new Error("What this step is about has changed since you were asked. Please ask again.");
+    return resolved;
   }
 
   /** What builds on a failed step can't run any more, nor can what builds on that. */
@@ -116,6 +119,10 @@ export async function runPass(services: PassServices & { runs: WorkflowRuns }, r
   function tell(event: string, payload: object): void {
     if (!isCancelled()) emitEvent(`workflow.${event}`, "agent", run.id, { runId: run.id, ...payload });
   }
+}
+
+function isSameJson(one: unknown, other: unknown): boolean {
+  return JSON.stringify(one) === JSON.stringify(other);
 }
 
 /** Waits until nothing goes on any more, and only then fails if something has. */

@@ -2,6 +2,7 @@ import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../../commo
 import { listOf, textOf } from "../../../common/product/loose-values.ts";
 import { jsonInReply } from "../../ai/json-in-reply.ts";
 import { tryParse } from "../../db/asset-record.ts";
+import { listReferredSteps } from "./step-arguments.ts";
 
 /** What the language model proposes to do for a request of the user: calls of tools, some of which wait for others. */
 export interface WorkflowPlan {
@@ -19,6 +20,8 @@ export interface WorkflowStep {
   description: string;
   /** Values, or references to what other steps have answered: `step-arguments.ts` follows them. */
   args: UnknownRecord;
+  /** What the arguments stood for when the user was asked. The tool is called with nothing else. */
+  agreedArgs?: UnknownRecord;
   /** The steps that come first. */
   dependsOn: string[];
   critical: boolean;
@@ -37,7 +40,19 @@ export function readPlan(reply: string): WorkflowPlan {
   if (!isPlainRecord(plan)) return UNREADABLE;
   const steps = listOf(plan.steps);
   if (!steps.every(isPlainRecord)) return UNREADABLE;
-  return { feasible: plan.feasible === true, reason: textOf(plan.reason), steps: steps.map(readStep) };
+  const read = steps.map(readStep);
+  return {
+    feasible: plan.feasible === true,
+    reason: textOf(plan.reason),
+    steps: read.map((step) => inTurn(step, read)),
+  };
+}
+
+/** A step comes after those whose answers it uses. Models forget to say so, and both would run at once. */
+function inTurn(step: WorkflowStep, steps: readonly WorkflowStep[]): WorkflowStep {
+  const used = Object.values(step.args).flatMap(listReferredSteps);
+  const known = used.filter((id) => steps.some((other) => other.id === id));
+  return { ...step, dependsOn: [...new Set([...step.dependsOn, ...known])] };
 }
 
 function readStep(step: UnknownRecord): WorkflowStep {

@@ -1,7 +1,9 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { BUILTIN_TOOL_RISK } from "../../../common/agent-tool-spec.ts";
 import { openAssetLibrary } from "../../../testing/asset-library.ts";
+import { addAsset } from "../../../testing/assets.ts";
 import { openPluginProgram } from "../../../testing/plugin-program.ts";
+import { serveRoutes } from "../../../testing/served-app.ts";
 import { PolicyEngine } from "../../assistant/policy-engine.ts";
 import { createToolGateway } from "../../assistant/tool-gateway.ts";
 import { createBuiltinTools } from "../../assistant/tools/builtin-tools.ts";
@@ -25,12 +27,13 @@ async function openTools() {
       setImmediate(() => completionGuard.consume({ page, frame: page.mainFrame }, answer));
     },
   };
+  let toolGateway!: ReturnType<typeof createToolGateway>;
   const program = await openPluginProgram((app, ctx) => {
     app.use((req, _res, next) => {
       req.trustedAgent = req.get("X-Api-Key") !== undefined;
       next();
     });
-    const toolGateway = createToolGateway({
+    toolGateway = createToolGateway({
       ...ctx,
       BUILTIN_TOOLS: new Map(Object.entries(createBuiltinTools(ctx))),
       policyEngine: new PolicyEngine(ctx.db),
@@ -41,6 +44,7 @@ async function openTools() {
   const { db, ask } = program;
   return {
     ...program,
+    toolGateway,
     call: (tool: string, args = {}) => ask(`POST /api/agent/tools/${tool}`, args),
     askAsAgent: (request: string, body: object) => ask(request, body, { "X-Api-Key": "key" }),
     showPage: (tool: PageTool) => {
@@ -162,6 +166,24 @@ test("each tool of the server has a risk: without one, a deletion would run unas
   const library = openAssetLibrary();
   const tools = { ...createBuiltinTools(library), ...createProductTools(library) };
   expect(Object.keys(tools).sort()).toEqual(Object.keys(BUILTIN_TOOL_RISK).sort());
+});
+
+test("a tool whose arguments nobody can read isn't run, and the answer names the missing header", async () => {
+  const { toolGateway, ...ctx } = await openTools();
+  const address = await serveRoutes((app) => registerAgentToolRoutes(app, { ...ctx, toolGateway }));
+  const call = async (init: RequestInit) => {
+    const answer = await fetch(`${address}/api/agent/tools/search_models`, { method: "POST", ...init });
+    return { status: answer.status, text: await answer.text() };
+  };
+  addAsset(ctx.db, { id: "a", name: "Dragon" });
+  const body = '{"q":"Lamp"}';
+  for (const type of ["application/x-www-form-urlencoded", "text/plain;charset=UTF-8"]) {
+    const refused = await call({ body, headers: { "Content-Type": type } }); // the first one is what curl sends
+    expect(refused).toEqual({ status: 415, text: expect.stringContaining("Content-Type: application/json") });
+  }
+  const headers = { "Content-Type": "application/json; charset=utf-8" };
+  expect(JSON.parse((await call({ body, headers })).text).result.count).toBe(0);
+  expect(JSON.parse((await call({})).text).result.count).toBe(1);
 });
 
 test("what a tool refuses is answered, what it can't do at all has failed", async () => {

@@ -5,6 +5,7 @@ import { openAssistant } from "../../../testing/assistant.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
 import type { AssistantMemory } from "../../assistant/requests/episodes.ts";
 import { registerChatRoute } from "./chat.ts";
+import { registerWorkflowRoutes } from "./workflows.ts";
 
 function createMemory() {
   return {
@@ -17,13 +18,20 @@ function createMemory() {
 }
 
 async function openChat({ timeoutMs, memorySystem }: { timeoutMs?: number; memorySystem?: AssistantMemory } = {}) {
-  const program = await openAssistant((app, ctx) => registerChatRoute(app, { ...ctx, memorySystem }), { timeoutMs });
+  const program = await openAssistant(
+    (app, ctx) => {
+      registerChatRoute(app, { ...ctx, memorySystem });
+      registerWorkflowRoutes(app, { ...ctx, memorySystem });
+    },
+    { timeoutMs },
+  );
   const { ask, db, model } = program;
   addAsset(db, { id: "a", name: "Dragon" });
   return {
     ...program,
     chat: async (message: string, more = {}) => (await ask("POST /api/ai/chat", { message, ...more })).body,
-    library: () => db.prepare("SELECT id, name, deleted FROM models").all(),
+    library: () =>
+      db.prepare<[], { id: string; name: string; deleted: number }>("SELECT id, name, deleted FROM models").all(),
     countRuns: () => db.prepare("SELECT count(*) FROM workflow_runs").pluck().get(),
     askedOf: () =>
       model.requests.map(({ body }) => (body as { messages: { role: string; content: string }[] }).messages),
@@ -68,6 +76,45 @@ test("a deletion names its assets and waits", async () => {
   });
   expect(library()).toEqual([{ id: "a", name: "Dragon", deleted: 0 }]);
 });
+
+const searchAndDelete = [
+  { tool: "search_models", args: { q: "Dragon" } },
+  { tool: "delete_model", args: { id: "$step_0.models.0.id" } }, // which comes second by that alone
+];
+
+test("who is asked about what a search has found reads its name, and nothing else is deleted", async () => {
+  const { chat, proposes, ask, db, library, events } = await openChat();
+  proposes("away", searchAndDelete);
+  const approve = (runId: string) => ask(`POST /api/workflow/runs/${runId}/approve`, {});
+  const question = await chat("The dragon goes away");
+  expect(question.requiredApprovals).toMatchObject([{ stepId: "step_1", affectedNames: ["Dragon"] }]);
+  // A second question beside the chat's would name nothing.
+  expect(events.map(([type]) => type)).not.toContain("workflow.paused_for_approval");
+
+  addAsset(db, { id: "b", name: "Dragon", addedAt: new Date().toISOString() });
+  expect((await approve(question.runId)).body).toMatchObject({ status: "failed" });
+  expect(library().map(({ deleted }) => deleted)).toEqual([0, 0]);
+
+  const { runId } = await chat("The dragon goes away");
+  expect((await approve(runId)).body).toMatchObject({ status: "done" });
+  expect(library()).toMatchObject([
+    { id: "a", deleted: 0 },
+    { id: "b", deleted: 1 },
+  ]);
+});
+
+const vain: [what: string, query: string, reason: string][] = [
+  ["finds nothing", "Unicorn", 'Nothing was found for "$step_0.models.0.id"'],
+  ["can't be made", "$step_7.name", 'Nothing was found for "$step_7.name"'],
+];
+for (const [what, q, reason] of vain) {
+  test(`nobody is asked about a plan whose search ${what}`, async () => {
+    const { chat, proposes, countRuns } = await openChat();
+    proposes("away", [{ ...searchAndDelete[0], args: { q } }, searchAndDelete[1]!]);
+    expect(await chat("Take it away")).toMatchObject({ replyKey: "agentReply.error", replyArgs: [reason] });
+    expect(countRuns()).toBe(0);
+  });
+}
 
 const plan = JSON.stringify({ feasible: true, steps: [{ id: "a", tool: "create_model", args: { name: "Vase" } }] });
 const silence = new Promise<string>(() => {});

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, test, vi } from "vitest";
+import { afterUse } from "../../../testing/after-use.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { openAssistant } from "../../../testing/assistant.ts";
 import { createTestFolder } from "../../../testing/folders.ts";
@@ -54,7 +55,7 @@ test("assets are found by what they mean, without those in the trash and whateve
   const { results, ...rest } = await find("light");
   expect(rest).toEqual({ query: "light", count: 1, method: "sqlite-vec" });
   const lamp = { id: "b", name: "lamp", tags: ["home"], source: "local", cover: null, rating: 4 };
-  expect(results).toEqual([{ ...lamp, similarity: expect.closeTo(0.86, 2) }]);
+  expect(results).toEqual([{ ...lamp, similarity: expect.closeTo(0.99, 2) }]);
   expect((await ask("GET /api/embed/status")).body).toMatchObject({ total: 3, embedded: 2, coverage: "66.7%" });
   expect((await ask("GET /api/search/semantic?q=")).status).toBe(400);
 });
@@ -134,14 +135,21 @@ test("a description finds the assets that the model has understood, from among a
   expect((await ask("POST /api/search/nl", { q: "cave" })).status).toBe(503);
 });
 
-test("a library on the disk is searched beside the event loop, and its older vectors join the search", async () => {
+/** A library on the disk, which is searched beside the event loop. */
+async function openStoredVectors() {
   const path = join(createTestFolder(), "library.db");
   await openTestLibrary().backup(path);
   const db = new Database(path);
+  afterUse(() => db.close());
   db.pragma("foreign_keys = ON");
   const vectors = createAssetVectors(db);
   const store = (id: string, vector: number[]) =>
     vectors.store({ id, vector: Float32Array.from(widen(vector)), modelName: "words", dimensions: 768 });
+  return { db, vectors, store };
+}
+
+test("vectors from before the extension was there join the search, and those of assets that are gone leave it", async () => {
+  const { db, vectors, store } = await openStoredVectors();
   for (const id of ["lamp", "dragon", "gone"]) addAsset(db, { id });
   store("lamp", [1, 0]);
   store("dragon", [0, 1]);
@@ -151,5 +159,24 @@ test("a library on the disk is searched beside the event loop, and its older vec
   expect(db.prepare("SELECT model_id FROM models_vec ORDER BY model_id").pluck().all()).toEqual(["dragon", "lamp"]);
   const found = await vectors.findSimilar(Float32Array.from(widen([1, 0.1])), { limit: 1, threshold: 0 });
   expect(namesOf(found)).toEqual(["lamp"]);
-  db.close();
+});
+
+test("vectors of any length are compared by their directions, also in a library in which lengths counted", async () => {
+  const { db, store } = await openStoredVectors();
+  for (const id of ["lamp", "dragon", "nothing"]) addAsset(db, { id });
+  db.exec(`
+    DROP TABLE models_vec;
+    CREATE VIRTUAL TABLE models_vec USING vec0(model_id TEXT PRIMARY KEY, embedding float[768])
+  `);
+  store("lamp", [20, 0]);
+  store("dragon", [0, 0.5]);
+  store("nothing", []);
+  const vectors = createAssetVectors(db); // the program starts again
+  const light = Float32Array.from(widen([3, 1]));
+  const find = () => vectors.findSimilar(light, { limit: 1, threshold: 0 });
+  const lamp = [{ id: "lamp", similarity: expect.closeTo(0.95, 2) }];
+  expect(await find()).toMatchObject(lamp);
+  await vectors.completeTable();
+  db.exec("DELETE FROM model_embeddings"); // only the extension's table is left
+  expect(await find()).toMatchObject(lamp);
 });

@@ -67,6 +67,16 @@ test("only assets whose whole content is the same are duplicates, and all but on
     ["a", "old"],
   ]);
   const [{ id, title, impact }] = await pending();
+  const resolve = async (body: object) => (await ask(`POST /api/agent/suggestions/${id}/resolve`, body)).body;
+  expect(await resolve({})).toEqual({ ok: true, affectedIds: ["a", "b", "old"] }); // only to be looked at
+  expect(await pending()).toHaveLength(1);
+  expect(await resolve({ action: 2 })).toEqual({ error: "No such action" });
+  expect(await resolve({ action: 1 })).toEqual({ ok: true });
+  expect(db.prepare("SELECT id FROM models WHERE colorLabel = 'yellow' ORDER BY id").pluck().all()).toEqual([
+    "a",
+    "b",
+    "old",
+  ]);
   expect([id, JSON.parse(title).args, impact.affectedCount]).toEqual([suggested()[0].suggestionId, [3], 3]);
   expect((await ask(`POST /api/agent/suggestions/${id}/dismiss`, {})).body).toEqual({ ok: true });
   expect((await ask("GET /api/agent/suggestions?status=dismissed")).body).toMatchObject([

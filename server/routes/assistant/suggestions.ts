@@ -1,6 +1,7 @@
 import type { Express } from "express";
 import { Failure } from "../../../common/failure.ts";
-import { carryOut } from "../../assistant/proactive/suggested-work.ts";
+import { numberOf } from "../../../common/product/loose-values.ts";
+import { carryOut, isForTheEyes } from "../../assistant/proactive/suggested-work.ts";
 import {
   findSuggestedWork,
   listSuggestions,
@@ -32,11 +33,19 @@ export function registerSuggestionRoutes(app: Express, ctx: Context): void {
     res.json(listSuggestions(db, queryText(query, "status") || "pending"));
   });
 
-  app.post(`${all}/:id/resolve`, async ({ params: { id } }, res) => {
+  // `action` is the place of one of the suggested actions; without it the first one is meant.
+  app.post(`${all}/:id/resolve`, async ({ params: { id }, body }, res) => {
     const work = findSuggestedWork(db, id);
     if (!work) throw new Failure(404, "Not found");
-    const [action] = work.actions;
-    if (action) await carryOut(ctx, action, work.affectedIds);
+    const { actions, affectedIds } = work;
+    const place = numberOf(body?.action) ?? 0;
+    const action = actions[place];
+    if (!action && place !== 0) throw new Failure(400, "No such action");
+    if (action && isForTheEyes(action)) {
+      res.json({ ok: true, affectedIds }); // nothing is done yet, so the suggestion stays
+      return;
+    }
+    if (action) await carryOut(ctx, action, affectedIds);
     markResolved(db, id);
     emitEvent("agent.suggestion.resolved", "user", "resolver", { id });
     res.json({ ok: true });

@@ -27,7 +27,8 @@ interface ApprovalItem {
 
 interface Simulation {
   feasible?: boolean;
-  reason?: string;
+  /** What keeps the plan from running. */
+  compileErrors?: string[];
   totalSteps?: number;
   simulation?: unknown[];
   criticalSteps?: number;
@@ -112,7 +113,9 @@ function approvalItem({ riskLevel = "L3", description, tool, affectedNames = [] 
 }
 
 function simulationResult(answer: Simulation): HTMLElement[] {
-  const { feasible, reason = "", simulation, criticalSteps = 0, estimatedTools = [], compileWarnings = [] } = answer;
+  const { feasible, compileErrors = [], simulation, criticalSteps = 0 } = answer;
+  const { estimatedTools = [], compileWarnings = [] } = answer;
+  const reason = compileErrors.join("; ");
   if (feasible === false) return [el("p", { className: "tone-danger" }, translate("copilot.simulateBlocked", reason))];
   const totalSteps = answer.totalSteps ?? simulation?.length ?? 0;
   return [

@@ -1,13 +1,12 @@
-import { apiClient } from "../../shell/api.ts";
 import { el } from "../../shell/element.ts";
 import { tField, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { disableForNow } from "../../shell/overlays/page-dialog.ts";
 import { placeAboveLibrary } from "../above-library.ts";
 import { pulseCard } from "../agent-canvas.ts";
+import { carryOutSuggestion } from "../suggested-action.ts";
 import { appendCopilotLog, appendCopilotMessage } from "./messages.ts";
 import { reasonOf } from "./one-request.ts";
-import { copilotReplyText, type Reply } from "./replies.ts";
 
 /** What the assistant proposes by itself, as the server announces it. */
 export interface AgentSuggestion {
@@ -21,15 +20,9 @@ export interface AgentSuggestion {
 }
 
 interface SuggestedAction {
-  tool: string;
-  args?: Readonly<Record<string, unknown>>;
   labelKey?: string;
   labelArgs?: unknown[];
   label?: string;
-}
-
-interface ToolAnswer extends Reply {
-  needsConfirm?: boolean;
 }
 
 const ICONS: Readonly<Record<string, string>> = { duplicates: "copy", cluster: "link", damage: "circle-alert" };
@@ -48,7 +41,11 @@ export function showSuggestionCard(suggestion: AgentSuggestion, fetchModels: () 
     const button = el("button", { type: "button", className }, label);
     button.addEventListener("click", async () => {
       for (const other of buttons) disableForNow(other);
-      await carryOut(action, suggestion);
+      try {
+        await carryOutSuggestion(suggestionId, title, index);
+      } catch (error) {
+        appendCopilotMessage("error", translate("copilot.executionFailedPrefix", reasonOf(error)));
+      }
       card.remove();
       await fetchModels();
     });
@@ -71,37 +68,4 @@ export function showSuggestionCard(suggestion: AgentSuggestion, fetchModels: () 
     card.remove();
     appendCopilotLog(translate("copilot.suggestionMovedToInbox"));
   }, INFO_SHOWN_FOR_MS);
-}
-
-async function carryOut(action: SuggestedAction, suggestion: AgentSuggestion): Promise<void> {
-  try {
-    for (const { path, body } of requestsFor(action, suggestion)) {
-      const answer = await apiClient.post<ToolAnswer>(path, body).catch(heldCall);
-      if (answer?.needsConfirm) {
-        appendCopilotMessage("agent", copilotReplyText(answer) || translate("copilot.needsConfirmationFallback"));
-        return;
-      }
-    }
-  } catch (error) {
-    appendCopilotMessage("error", translate("copilot.executionFailedPrefix", reasonOf(error)));
-  }
-}
-
-/**
- * A change without an asset is meant for all that the suggestion is about. Gathering them in a collection is no tool
- * that anybody could call: only the server can, when it is told to do what was suggested.
- */
-function requestsFor({ tool, args = {} }: SuggestedAction, { suggestionId, affectedIds = [] }: AgentSuggestion) {
-  if (tool === "create_collection_from_cluster") {
-    return [{ path: `/api/agent/suggestions/${encodeURIComponent(suggestionId!)}/resolve`, body: {} }];
-  }
-  const path = `/api/agent/tools/${tool}`;
-  if (tool !== "update_model" || args.id) return [{ path, body: args }];
-  return affectedIds.map((id) => ({ path, body: { ...args, id } }));
-}
-
-/** A call that waits for the user's yes is refused, and says so in its answer. */
-function heldCall(error: { body?: ToolAnswer }): ToolAnswer {
-  if (error.body?.needsConfirm) return error.body;
-  throw error;
 }

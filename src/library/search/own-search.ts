@@ -13,10 +13,21 @@ interface OwnSearch {
   /** Scope, filters and text: as soon as one of them changes, the results mean nothing any more. */
   question: string;
   results: Asset[] | null;
+  /** Asked for again whenever the library has changed. */
+  ids?: readonly string[];
 }
 
-let app: Pick<AppContext, "fetchModels" | "renderLibrary" | "setServerTotal" | "setServerPages" | "setCurrentPage"> =
-  standBy;
+let app: Pick<
+  AppContext,
+  | "fetchModels"
+  | "renderLibrary"
+  | "renderSidebar"
+  | "setActiveView"
+  | "setServerTotal"
+  | "setServerPages"
+  | "setCurrentPage"
+  | "switchView"
+> = standBy;
 let ownSearch: OwnSearch | null = null;
 
 export function bindOwnSearch(given: typeof app): void {
@@ -24,6 +35,9 @@ export function bindOwnSearch(given: typeof app): void {
   byId("smart-search-hint-dismiss")?.addEventListener("click", dismissSearchOverride);
   libraryStore.on("filters:changed", () => {
     if (ownSearch && ownSearch.question !== currentQuestion()) endOwnSearch();
+  });
+  libraryStore.on("models:changed", () => {
+    if (ownSearch) void readListed(ownSearch);
   });
 }
 
@@ -69,6 +83,27 @@ export async function runSemanticSupplement(text: string): Promise<void> {
   }
 }
 
+/** Lists these assets, with the reason above them. Those that are deleted meanwhile leave the list. */
+export async function listAssets(ids: readonly string[], reason: string): Promise<void> {
+  app.switchView("library");
+  app.setActiveView({ type: "all", id: null });
+  app.renderSidebar();
+  const search = beginOwnSearch(ids);
+  await readListed(search);
+  if (search === ownSearch) showSearchHint(reason);
+}
+
+async function readListed(search: OwnSearch): Promise<void> {
+  const { ids } = search;
+  if (!ids) return;
+  const isWanted = ({ id }: Asset) => ids.includes(id);
+  const results = await apiClient.post<{ models: Asset[] }>("/api/models/export-resolve", { ids }).then(
+    ({ models }) => models,
+    () => libraryStore.models.filter(isWanted), // a browser on another computer may not ask that
+  );
+  if (search === ownSearch) showResults(search, results);
+}
+
 interface NaturalLanguageAnswer {
   models?: Asset[];
   results?: Asset[];
@@ -81,8 +116,8 @@ interface SemanticAnswer {
   count?: number;
 }
 
-function beginOwnSearch(): OwnSearch {
-  ownSearch = { question: currentQuestion(), results: null };
+function beginOwnSearch(ids?: readonly string[]): OwnSearch {
+  ownSearch = { question: currentQuestion(), results: null, ids };
   return ownSearch;
 }
 

@@ -1,33 +1,24 @@
-import { BUILTIN_TOOL_RISK } from "../../../common/agent-tool-spec.ts";
 import { apiClient } from "../../shell/api.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import type { Collection } from "../../shell/assets/library-records.ts";
-import { isLibraryEvent } from "../../shell/events/server-event-fan-out.ts";
 import { type ServerEvent, subscribeEvents } from "../../shell/events/sse-bus.ts";
 import { translate } from "../../shell/i18n.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
 
-const REFRESH_DELAY_MS = 300;
 const TOOL_NOTICE_MS = 3000;
 const INDEX_NOTICE_MS = 4000;
 
-type Context = Pick<AppContext, "fetchModels" | "setCollections" | "renderSidebar">;
+type Context = Pick<AppContext, "setCollections" | "renderSidebar">;
 
-/** Reads the library again after a burst of changes, and tells what assistants and the search index have done. */
-export function bindSearchEventRefresh(app: Context): void {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-
+/** Tells what assistants and the search index have done, and shows at once how the collections have changed. */
+export function bindSearchEvents(app: Context): void {
   subscribeEvents((event) => {
     const { type } = event;
     if (type.startsWith("collection.")) void refreshCollections(app);
     // The page itself uses tools, too: what the user has done with them is told in its place.
     if (type === "agent.tool_called" && event.actorType !== "user") reportTool(event);
     if (type === "job.embed_done") showToast(translate("search.vectorIndexUpdated"), "success", INDEX_NOTICE_MS);
-    if (mayChangeLibrary(event) && !isLibraryEvent(type)) {
-      clearTimeout(timer);
-      timer = setTimeout(() => void app.fetchModels(), REFRESH_DELAY_MS);
-    }
   });
 }
 
@@ -38,11 +29,6 @@ async function refreshCollections({ setCollections, renderSidebar }: Context): P
   } catch {
     // The library is about to be read again, and they with it.
   }
-}
-
-function mayChangeLibrary({ type, payload }: ServerEvent): boolean {
-  const isReading = BUILTIN_TOOL_RISK[String(payload.toolName)] === "L0";
-  return type === "agent.tool_called" ? !isReading : /^(?:model|collection)\./.test(type);
 }
 
 function reportTool({ payload, ts }: ServerEvent): void {

@@ -4,7 +4,7 @@ import { eventStream, StandInEventSource } from "../../shell/events/event-stream
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { showToast } from "../../shell/toast.ts";
-import { getSearchOverride } from "./own-search.ts";
+import { getSearchOverride, listAssets } from "./own-search.ts";
 import { initSearch } from "./search.ts";
 
 const fetchModels = vi.fn(async (_page?: number) => {});
@@ -86,14 +86,26 @@ test("without a language model a question is searched as it stands", async () =>
   expect([fetchModels.mock.calls, hint.hidden]).toEqual([[[1]], true]);
 });
 
-test("an assistant's tools are told of, the user's own aren't, and those that only read refresh nothing", async () => {
-  const call = async (actorType: string, toolName: string) => {
+test("an assistant's tools are told of, the user's own aren't", () => {
+  const call = (actorType: string, toolName: string) => {
     eventStream.send({ type: "agent.tool_called", actorType, payload: { toolName } });
-    await vi.advanceTimersByTimeAsync(300);
-    return [document.getElementById("app-toast")?.textContent, fetchModels.mock.calls.length];
+    return document.getElementById("app-toast")?.textContent;
   };
   showToast("Saved", 0);
-  expect(await call("user", "asset.relations.list")).toEqual(["Saved", 0]);
-  expect(await call("user", "asset.inbox.ignore")).toEqual(["Saved", 1]);
-  expect(await call("agent", "update_model")).toEqual(["Agent: update_model", 2]);
+  expect(call("user", "asset.inbox.ignore")).toBe("Saved");
+  expect(call("agent", "update_model")).toBe("Agent: update_model");
+});
+
+test("assets that are to be looked at are listed by themselves, until they are deleted or something else is asked for", async () => {
+  const lamp = { ...asset, id: "b" };
+  answers["export-resolve"] = { models: [asset, lamp] };
+  libraryStore.setFilter({ scope: { type: "trash", id: null } });
+  await listAssets(["a", "b"], "Found 2 duplicate files");
+  expect([getSearchOverride(), hint.textContent]).toEqual([[asset, lamp], "Found 2 duplicate files"]);
+  expect(libraryStore.filters.scope.type).toBe("all");
+  answers["export-resolve"] = { models: [asset] };
+  libraryStore.setModels([]);
+  await vi.waitFor(() => expect(getSearchOverride()).toEqual([asset]));
+  libraryStore.setFilter({ scope: { type: "trash", id: null } });
+  expect([getSearchOverride(), hint.hidden]).toEqual([null, true]);
 });

@@ -4,7 +4,7 @@ import { byId, setHidden } from "../../shell/element.ts";
 import { topLayer } from "../../shell/overlays/layers.ts";
 import { isNaturalLanguageQuery } from "./natural-language.ts";
 import { bindOwnSearch, endOwnSearch, runNaturalLanguageSearch, runSemanticSupplement } from "./own-search.ts";
-import { bindSearchEventRefresh } from "./search-events.ts";
+import { bindSearchEvents } from "./search-events.ts";
 
 const TYPING_PAUSE_MS = 300;
 /** A question costs more than a word, so it waits until it is more likely to be finished. */
@@ -22,6 +22,8 @@ let app: Pick<
   | "setCurrentPage"
   | "getSearchQuery"
   | "setSearchQuery"
+  | "setActiveView"
+  | "switchView"
 > = standBy;
 /** What stands in the box, as it was typed. */
 let currentText = "";
@@ -29,7 +31,7 @@ let pendingRun: ReturnType<typeof setTimeout> | undefined;
 
 export function initSearch(given: typeof app): void {
   app = given;
-  bindSearchEventRefresh(app);
+  bindSearchEvents(app);
   bindOwnSearch(app);
   bindSearchInput();
 }

@@ -17,8 +17,9 @@ export function createAgent(host: PluginHost, tasks: Tasks) {
     async registerTool(tool: PluginTool) {
       host.requirePermission("agent:tools");
       const spec = normalizeToolSpec(tool, { pluginId: id, requireHandler: true });
+      if (host.isStopped()) return;
       await host.request("PUT", address`/api/plugin-tools/${id}/${spec.originalName}`, spec);
-      window.__qvToolHandlers?.set(spec.name, tool.handler);
+      if (!host.isStopped()) window.__qvToolHandlers?.set(spec.name, tool.handler);
     },
     async unregisterTool(name: string) {
       host.requirePermission("agent:tools");

@@ -21,6 +21,7 @@ export function createEvents(host: PluginHost) {
    */
   function subscribe(type: string, callback: (event: PageEvent) => unknown): () => void {
     host.requirePermission("events:subscribe");
+    if (host.isStopped()) return () => {};
     const isFamily = type === "*" || type.endsWith(".*");
     const wanted = isFamily ? { limit: MAX_EVENTS } : { type, limit: MAX_EVENTS_OF_TYPE };
     let latest = new Date().toISOString();
@@ -51,7 +52,7 @@ export function createEvents(host: PluginHost) {
             told.clear();
           }
           told.add(event.id);
-          if (fits(event.type, type)) callback(event);
+          if (fits(event.type, type)) await callback(event);
         }
       } catch (error) {
         if (host.openSubscriptions.has(unsubscribe)) {

@@ -27,6 +27,7 @@ export function createUi(host: PluginHost) {
     },
     addCommand(command: Given<Command>): Command | undefined {
       host.requirePermission("ui:commands");
+      if (host.isStopped()) return undefined;
       const entry = { ...command, pluginId };
       window.__qvCommandRegistry?.set(`${pluginId}.${command.id}`, entry);
       window.__qvNotifyUIUpdate?.();
@@ -42,7 +43,7 @@ export function createUi(host: PluginHost) {
   };
 
   function add<Entry>(entries: Entry[] | undefined, given: Given<Entry>): Entry | undefined {
-    if (!entries) return undefined;
+    if (!entries || host.isStopped()) return undefined;
     const entry = { ...given, pluginId } as Entry;
     entries.push(entry);
     window.__qvNotifyUIUpdate?.();
@@ -56,6 +57,7 @@ export function createFileTypes(host: PluginHost) {
   return {
     register(fileType: Given<PluginFileType>): void {
       host.requirePermission("fileTypes:register");
+      if (host.isStopped()) return;
       window.__qvFileTypeRegistry?.set(fileType.extension.toLowerCase(), { ...fileType, pluginId });
       window.dispatchEvent(new Event("qv:filetypes-updated"));
     },

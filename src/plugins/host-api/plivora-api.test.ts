@@ -106,7 +106,7 @@ test("a subscription tells of each event once, the oldest first, and of none aft
   });
   const heard: string[] = [];
   answers.push([200, { events: [event(3, "model.updated"), event(2, "job.done"), event(1, "model.created")] }]);
-  const unsubscribe = openApi(["events:subscribe"]).events.subscribe("model.*", ({ type }) => {
+  const unsubscribe = openApi(["events:subscribe"]).events.subscribe("model.*", async ({ type }) => {
     heard.push(type);
     if (type === "model.deleted") throw new Error("It was needed.");
     if (type === "model.purged") unsubscribe();

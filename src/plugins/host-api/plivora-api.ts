@@ -69,7 +69,7 @@ export class PlivoraAPI {
 
   /** Ends what goes on by itself, and has the server forget the plug-in's tools. */
   async _cleanup(): Promise<void> {
-    for (const unsubscribe of this.#host.openSubscriptions) unsubscribe();
+    this.#host.stop();
     await this.#host.request("DELETE", address`/api/plugin-tools/${this.pluginId}`).catch(() => {});
   }
 }

@@ -11,6 +11,9 @@ export interface PluginHost {
   fetchJson<Answer = unknown>(address: string, options?: RequestInit): Promise<Answer>;
   /** How to end everything that goes on by itself. */
   readonly openSubscriptions: Set<() => void>;
+  /** Ends it, and from then on the plug-in adds nothing any more: nobody would take that away again. */
+  stop(): void;
+  isStopped(): boolean;
 }
 
 /** Headers that tell who asks. No plug-in can pass for another. */
@@ -19,7 +22,14 @@ const IDENTITY_HEADER = /^(x-actor-.*|x-plugin-session|authorization)$/i;
 export function createPluginHost(manifest: PluginManifest, firstSession: PluginSession | null): PluginHost {
   const { id, permissions } = manifest;
   let session = firstSession;
-  return { manifest, requirePermission, request, fetchJson, openSubscriptions: new Set() };
+  let isOver = false;
+  const openSubscriptions = new Set<() => void>();
+  return { manifest, requirePermission, request, fetchJson, openSubscriptions, stop, isStopped: () => isOver };
+
+  function stop(): void {
+    isOver = true;
+    for (const unsubscribe of openSubscriptions) unsubscribe();
+  }
 
   function requirePermission(...needed: PluginPermission[]): void {
     const missing = needed.find((permission) => !permissions.includes(permission));

@@ -30,7 +30,9 @@ export function bindInstalledPlugins(onChange: () => Promise<void>): void {
   });
 
   async function change(button: HTMLButtonElement, progress: TextKey, work: () => Promise<void>): Promise<void> {
-    await disableDuring(button, work, translate(progress));
+    const card = button.closest("[data-plugin-id]");
+    card?.setAttribute("aria-busy", "true");
+    await disableDuring(button, work, translate(progress)).finally(() => card?.removeAttribute("aria-busy"));
     await onChange();
   }
 }

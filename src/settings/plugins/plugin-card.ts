@@ -73,6 +73,7 @@ export function createPluginCard(id: string) {
   return { root, show };
 
   function show(plugin: ListedPlugin): void {
+    if (root.hasAttribute("aria-busy")) return; // the button that is at work would be ready to be pressed again
     const state = displayState(plugin);
     root.classList.toggle("active-plugin", state === "active");
     about.replaceChildren(...aboutInstalled(plugin, state));

@@ -4,7 +4,7 @@ import { failureReason, reportFailure } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { confirmDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
-import { pluginPath, requirePluginManager, startPlugin, stopPlugin } from "./plugin-runtime.ts";
+import { pluginPath, removePlugin, requirePluginManager, startPlugin, stopPlugin } from "./plugin-runtime.ts";
 
 /** What these actions have to know of a plug-in. */
 interface SwitchedPlugin {
@@ -43,7 +43,7 @@ export function confirmUninstall(pluginId: string): Promise<boolean> {
 /** Removes a plug-in with its data. It stops first, so that it can't write any more. */
 export async function rpUninstall(pluginId: string): Promise<void> {
   try {
-    await requirePluginManager().removePlugin(pluginId);
+    await removePlugin(pluginId);
     await apiClient.delete(pluginPath(pluginId));
     showToast(translate("settings.rendererPluginUninstalled"), "success");
   } catch (error) {
@@ -54,7 +54,7 @@ export async function rpUninstall(pluginId: string): Promise<void> {
 async function disable(pluginId: string): Promise<void> {
   try {
     await apiClient.post(`${pluginPath(pluginId)}/disable`);
-    await window.pluginManager?.removePlugin(pluginId);
+    if (window.pluginManager) await removePlugin(pluginId);
   } catch (error) {
     reportFailure(error);
   }

@@ -91,6 +91,8 @@ const press = async (selector: string) => {
 };
 const answer = (choice: "confirm" | "cancel") => press(`#dlg-overlay:not([hidden]) .btn-${choice}`);
 const changes = () => calls.filter((call) => !call.startsWith("GET"));
+const nowActive = (id: string) =>
+  `POST /api/plugins/${id}/runtime-state {"state":"active","lastError":null,"crashCount":0}`;
 const refusal = () => Promise.reject(Object.assign(new Error("no"), { code: "PLUGIN_RUNTIME_ADMISSION_DENIED" }));
 
 test("sensitive permissions are agreed to before anything changes", async () => {
@@ -105,7 +107,12 @@ test("sensitive permissions are agreed to before anything changes", async () => 
   await press("#rp-install-btn");
   await answer("confirm");
   await vi.waitFor(() => expect(textOf("rp-install-msg")).toBe("Installed Tidier v2.0.0"));
-  expect(changes().slice(1)).toEqual([`POST /api/plugins/install {${source}}`, "remove tidier", "load"]);
+  expect(changes().slice(1)).toEqual([
+    `POST /api/plugins/install {${source}}`,
+    "remove tidier",
+    "load",
+    nowActive("tidier"),
+  ]);
 });
 
 test("what may not run is installed all the same, and its card says why", async () => {
@@ -137,6 +144,23 @@ test("a plug-in that fails once more is switched off, and the next try counts on
   expect(changes().slice(2)).toEqual([`POST /api/plugins/tidier/runtime-state ${report}`, "remove tidier"]);
 });
 
+test("what is at work can't be pressed again, and a plug-in's own fault is told and stored in its words", async () => {
+  answers["/api/plugins/catalog?"] = { plugins: [{ ...tidier, enabled: false }] };
+  await press("#rp-refresh-btn");
+  await vi.waitFor(() => expect(card()).toContain("Enable"));
+  let fail = (_fault: Error) => {};
+  load = () => new Promise((_resolve, reject) => (fail = reject));
+  const toggle = document.querySelector<HTMLButtonElement>('#rp-list [data-action="toggle"]')!;
+  await press('#rp-list [data-action="toggle"]');
+  await vi.waitFor(() => expect(calls).toContain("load"));
+  document.dispatchEvent(new Event("qv:ui-updated"));
+  expect([toggle.disabled, toggle.textContent]).toEqual([true, "Enabling…"]);
+  fail(new TypeError("lamp is not a function"));
+  await vi.waitFor(() => expect(textOf("app-toast")).toBe("lamp is not a function"));
+  await vi.waitFor(() => expect([toggle.disabled, toggle.textContent]).toEqual([false, "Enable"]));
+  expect(changes().at(-1)).toContain('"lastError":"lamp is not a function"');
+});
+
 test("an update of the official catalogue brings what it needs, and each is started in turn", async () => {
   answers["/api/plugins/remote-dependency-plan"] = {
     nodes: [
@@ -153,7 +177,7 @@ test("an update of the official catalogue brings what it needs, and each is star
   await vi.waitFor(() => expect(textOf("dlg-message")).toContain(plan));
   await answer("confirm");
   await vi.waitFor(() => expect(textOf("app-toast")).toBe("Installed Tidier v1.2.10"));
-  expect(changes().slice(2)).toEqual(["remove base", "load", "remove tidier", "load"]);
+  expect(changes().slice(2)).toEqual(["base", "tidier"].flatMap((id) => [`remove ${id}`, "load", nowActive(id)]));
 });
 
 const versions = [

@@ -39,13 +39,17 @@ test("a burst of changes fetches the library once, 300 ms after the last", () =>
 const events = [
   { type: "model.batch_moved", passes: ["sse:model"], fetches: 1 },
   { type: "asset.product.imported", passes: ["sse:model"], fetches: 1 },
-  { type: "model.file_added", passes: [], fetches: 0 },
+  { type: "model.file_added", passes: [], fetches: 1 },
+  { type: "collection.deleted", passes: [], fetches: 1 },
   { type: "agent.suggestion", passes: ["sse:agent"], fetches: 0 },
+  { type: "agent.action_undone", passes: ["sse:agent"], fetches: 1 },
+  { type: "agent.tool_called", toolName: "asset.inbox.ignore", passes: ["sse:agent"], fetches: 1 },
+  { type: "agent.tool_called", toolName: "asset.relations.list", passes: ["sse:agent"], fetches: 0 },
   { type: "workflow.step_done", passes: ["sse:workflow"], fetches: 0 },
 ];
-for (const { type, passes, fetches } of events) {
-  test(`${type} passes on ${passes.join() || "nothing"} and fetches ${fetches} times`, () => {
-    eventStream.send({ type });
+for (const { type, toolName = "", passes, fetches } of events) {
+  test(`${type} ${toolName} passes on ${passes.join() || "nothing"} and fetches ${fetches} times`, () => {
+    eventStream.send({ type, payload: { toolName } });
     vi.advanceTimersByTime(300);
     expect(passedOn).toEqual(passes);
     expect(fetchModels).toHaveBeenCalledTimes(fetches);

@@ -1,14 +1,11 @@
+import { BUILTIN_TOOL_RISK } from "../../../common/agent-tool-spec.ts";
 import type { AppContext } from "../app-context.ts";
 import { byId } from "../element.ts";
 import { type ServerEvent, subscribeEventStatus, subscribeEvents } from "./sse-bus.ts";
 
 const REFETCH_DELAY_MS = 300;
-const LIBRARY_EVENTS = ["model.updated", "model.created", "model.deleted", "model.batch_", "asset.product."];
-
-/** Whether the library is read again here after such an event, so that nobody else needs to. */
-export function isLibraryEvent(type: string): boolean {
-  return LIBRARY_EVENTS.some((beginning) => type.startsWith(beginning));
-}
+/** What the views of assets follow. */
+const ASSET_EVENTS = ["model.updated", "model.created", "model.deleted", "model.batch_", "asset.product."];
 
 /** Keeps the library in step with the server, and passes events on to the views that follow them on the document. */
 export function followServerEvents({ fetchModels }: Pick<AppContext, "fetchModels">): void {
@@ -16,10 +13,8 @@ export function followServerEvents({ fetchModels }: Pick<AppContext, "fetchModel
   let wasDropped = false;
 
   subscribeEvents((event) => {
-    if (isLibraryEvent(event.type)) {
-      refetchSoon();
-      passOn("sse:model", event);
-    }
+    if (mayChangeLibrary(event)) refetchSoon();
+    if (ASSET_EVENTS.some((beginning) => event.type.startsWith(beginning))) passOn("sse:model", event);
     if (event.type.startsWith("workflow.")) passOn("sse:workflow", event);
     if (event.type.startsWith("agent.")) passOn("sse:agent", event);
   });
@@ -50,4 +45,10 @@ export function followInboxCount(): void {
 
 function passOn(name: "sse:model" | "sse:workflow" | "sse:agent", event: ServerEvent): void {
   document.dispatchEvent(new CustomEvent(name, { detail: event }));
+}
+
+/** Whether the library may show something else now. An undo brings no event of its own for the asset. */
+function mayChangeLibrary({ type, payload }: ServerEvent): boolean {
+  if (type === "agent.tool_called") return BUILTIN_TOOL_RISK[String(payload.toolName)] !== "L0";
+  return type === "agent.action_undone" || /^(?:model|collection|asset\.product)\./.test(type);
 }
