@@ -272,7 +272,7 @@ test("what can't be shown is refused with its reason", async () => {
   }
 });
 
-test("a conversion goes on while somebody waits for it, and is made anew when all had left", SOLIDS, async () => {
+test("a conversion goes on while somebody waits for it, and is made anew when all had left", async () => {
   const { ask, askToLeave, put } = await serveLibrary();
   put("a.igs", solid("triangle.iges"));
   const leave = askToLeave("cad-mesh", "a.igs");
