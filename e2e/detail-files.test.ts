@@ -12,14 +12,20 @@ const FILES: Readonly<Record<string, Buffer | string>> = {
 
 const program = runProgram(({ addAsset }) => addAsset("Box", FILES));
 
-/** The pictures of the 3D files; each is drawn once and kept by the server. */
+/** The pictures of the 3D files that can be seen; each is drawn once and kept by the server. */
 const pictures = (page: Page) =>
-  page.locator("#model-file-strip img").evaluateAll((all) => all.map((one) => one.getAttribute("src")!.slice(0, 8)));
+  page
+    .locator("#model-file-strip img")
+    .evaluateAll((all) =>
+      (all as HTMLImageElement[]).map((one) => one.naturalWidth > 0 && one.getAttribute("src")!.slice(0, 8)),
+    );
+/** One that was just drawn. When the list is shown anew, it comes from the server, too. */
+const NEW = expect.stringMatching(/^(data:ima|\/covers\/)$/);
 
 test("3D files are pictured, looked at with the keyboard, and added", async () => {
   const { page, problems } = await program.openWindow();
   await page.locator(".asset-card").click();
-  await expect.poll(() => pictures(page)).toEqual(["data:ima", "data:ima"]);
+  await expect.poll(() => pictures(page)).toEqual([NEW, NEW]);
   await page.getByRole("button", { name: "box.obj" }).press("Enter");
   await expect.poll(() => page.locator("#viewer-dims").textContent()).toBe("10.0 × 20.0 × 30.0 mm");
 
@@ -28,7 +34,7 @@ test("3D files are pictured, looked at with the keyboard, and added", async () =
   const buffer = Buffer.from(MODEL_FILES.stl!());
   await (await choosing).setFiles({ name: "new part.stl", mimeType: "", buffer });
   await page.locator("#model-file-strip .active").getByText("new part.stl").waitFor();
-  await expect.poll(() => pictures(page)).toEqual(["/covers/", "/covers/", "data:ima"]);
+  await expect.poll(() => pictures(page)).toEqual(["/covers/", "/covers/", NEW]);
 
   await page.getByRole("tab", { name: "Files" }).click();
   await page.locator("#file-list").getByTitle("Split 3MF").click();

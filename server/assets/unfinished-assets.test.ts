@@ -78,17 +78,16 @@ test("after a crash, what was new stays exactly when a row names it, whatever it
 });
 
 test("after a power failure that takes back the last renames, the rows still find what they name", async () => {
-  const { db, downloaded, cover, startAgain, endWithin } = openLibraryFolder();
+  const { db, downloaded, cover, list, startAgain, endWithin } = openLibraryFolder();
   await endWithin((writer) => void writer.stageDirectory(downloaded("site_Castle")), "castle");
   await endWithin(async (writer) => {
     putFile(join(writer.stageDirectory(downloaded("site_Dragon")), "a.stl"), "mesh");
     writeFileSync(writer.stageFile(cover("dragon.png")), "picture");
     await writer.settle();
+    expect(list().covers).toEqual(["dragon.png"]); // a file's name isn't taken back: it was on the disk before the rows
     writer.commit(() => addAsset(db, { id: "dragon", folder: "site_Dragon", cover: "dragon.png" }));
   }, "dragon");
-  for (const path of [downloaded("site_Dragon"), cover("dragon.png")]) {
-    renameSync(path, hiddenPaths(path, "dragon").temporaryPath);
-  }
+  renameSync(downloaded("site_Dragon"), hiddenPaths(downloaded("site_Dragon"), "dragon").temporaryPath);
   for (const id of ["castle", "dragon"]) writeFileSync(downloaded(`.unfinished/${id}`), ""); // nobody waits for notes
   expect(startAgain()).toEqual({ downloads: [".unfinished", "site_Dragon"], notes: [], covers: ["dragon.png"] });
   expect(readFileSync(downloaded("site_Dragon/a.stl"), "utf8")).toBe("mesh");

@@ -35,13 +35,8 @@ export function storeNewAsset<Result>(library: Library, id: string, work: Work<R
  * The same for files that an asset gains, or whose content changes. Such work has its turn when earlier work on the asset
  * is done, so a name that it finds free stays free. Everything else about the asset may change until the commit.
  */
-export function changeAssetFiles<Result>(
-  library: Library,
-  assetId: string,
-  work: Work<Result>,
-  operationId: string = randomUUID(),
-): Promise<Result> {
-  return inTurn(assetId, () => workWithWriter(library, { assetId, operationId }, work));
+export function changeAssetFiles<Result>(library: Library, assetId: string, work: Work<Result>): Promise<Result> {
+  return inTurn(assetId, () => workWithWriter(library, { assetId, operationId: randomUUID() }, work));
 }
 
 async function workWithWriter<Result>(
@@ -125,21 +120,15 @@ export function removeUnfinishedAssets({ db, DIRS }: Library): void {
 }
 
 /**
- * A power failure can take back the last renames and leave the rows of a new asset, whose id the operation bears. What they
- * name was whole before they were written.
+ * A power failure can take back the name of a new asset's folder and leave the rows. The operation bears the asset's id, and
+ * what is in the folder was whole before they were written.
  */
 function endRenaming({ db, DIRS }: Library, assetId: string): void {
-  const asset = db
-    .prepare<[string], Pick<ModelRow, "folder" | "cover">>("SELECT folder, cover FROM models WHERE id = ?")
-    .get(assetId);
-  if (!asset) return;
-  const files = db.prepare<[string], string | null>("SELECT localName FROM model_files WHERE modelId = ?").pluck();
-  const names = isManagedFolder(asset.folder) ? [asset.folder] : files.all(assetId);
-  const paths = names.map((name) => name && safeJoin(DIRS.downloads, name));
-  for (const path of [...paths, asset.cover && safeJoin(DIRS.covers, asset.cover)]) {
-    const staged = path && hiddenPaths(path, assetId).temporaryPath;
-    if (staged && existsSync(staged) && !existsSync(path)) renameSync(staged, path);
-  }
+  const folder = db.prepare<[string], string | null>("SELECT folder FROM models WHERE id = ?").pluck().get(assetId);
+  if (!isManagedFolder(folder)) return;
+  const path = safeJoin(DIRS.downloads, folder);
+  const { temporaryPath } = hiddenPaths(path, assetId);
+  if (existsSync(temporaryPath) && !existsSync(path)) renameSync(temporaryPath, path);
 }
 
 /** A power failure can also empty notes. What was staged then bears the id of the operation. */

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, unlinkSync } from "node:fs";
-import { join, relative } from "node:path";
+import { dirname, join, relative } from "node:path";
 import type { Database } from "better-sqlite3";
 import { tryParse } from "../db/asset-record.ts";
 import { isWithin } from "../files/contained-path.ts";
@@ -48,7 +48,10 @@ export function openNotedWriter(
   const writer = createAtomicImportWriter({
     db,
     operationId,
-    beforeStaging: (path) => addNote(DIRS, operationId, path, existsSync(path) ? assetId : undefined),
+    notes: {
+      path: pathOfNotes(DIRS, operationId),
+      add: (path) => addNote(DIRS, operationId, path, existsSync(path) ? assetId : undefined),
+    },
   });
   return {
     writer,
@@ -69,9 +72,9 @@ export function readNotes({ downloads }: NotedFolders): { operationId: string; f
   });
 }
 
-export function dropNotes({ downloads }: NotedFolders, operationId: string): void {
+export function dropNotes(DIRS: NotedFolders, operationId: string): void {
   try {
-    unlinkSync(join(downloads, NOTES_FOLDER, operationId));
+    unlinkSync(pathOfNotes(DIRS, operationId));
   } catch {
     // There was none, or the next start reads it and finds nothing to do.
   }
@@ -84,10 +87,18 @@ function addNote(DIRS: NotedFolders, operationId: string, path: string, assetId?
     .sort((one, other) => DIRS[other].length - DIRS[one].length);
   if (!place) return;
   const note: NotedFile = { place, name: relative(DIRS[place], path), assetId };
-  const folder = join(DIRS.downloads, NOTES_FOLDER);
+  const notes = pathOfNotes(DIRS, operationId);
   // Never the downloads folder itself: its disk may have gone, and would hide what is written in its place meanwhile.
-  if (!existsSync(folder)) mkdirSync(folder);
-  appendFileSync(join(folder, operationId), `${JSON.stringify(note)}\n`);
+  if (!existsSync(dirname(notes))) mkdirSync(dirname(notes));
+  appendFileSync(
+    notes,
+    `${JSON.stringify(note)}
+`,
+  );
+}
+
+function pathOfNotes({ downloads }: NotedFolders, operationId: string): string {
+  return join(downloads, NOTES_FOLDER, operationId);
 }
 
 function listNames(folder: string): string[] {

@@ -51,6 +51,7 @@ test("a failed database write leaves everything as it was", async () => {
   const path = putFile(join(folder, "cover.png"), "old");
   const writer = openWriter();
   writeFileSync(writer.stageFile(path), "new");
+  writeFileSync(writer.stageFile(join(folder, "a.stl")), "mesh");
   writer.stageDirectory(join(folder, "dragon"));
   await writer.settle();
   expect(() => writer.commit(fail)).toThrow("no such table");
@@ -108,6 +109,7 @@ test("a destination is staged once, until it is discarded", async () => {
   writeFileSync(writer.stageFile(path), "mesh");
   expect(() => writer.commit(undefined as never)).toThrow("Atomic import database write callback is required.");
   expect(writer.state).toBe("staging");
+  await writer.settle();
   writer.abort();
   expect([writer.state, readdirSync(folder)]).toEqual(["aborted", []]);
 });

@@ -32,10 +32,10 @@ export interface AtomicImportWriter {
   /**
    * Waits until everything that was staged is on the disk: a power failure may leave the rows, and files that were only
    * about to be written would be empty then. That can take long, so it comes before the transaction, which refuses what
-   * isn't settled.
+   * isn't settled. New files also get their names here, which no row may tell of before they are on the disk.
    */
   settle(): Promise<void>;
-  /** Waits until the names that the commit has given are on the disk, too. */
+  /** Waits until the names that the commit has given, to folders and in the place of other files, are on the disk, too. */
   settleNames(): Promise<void>;
   /** Puts everything in place and runs the database write in one transaction; any failure undoes it all. */
   commit(databaseWrite: () => void): void;
@@ -61,12 +61,12 @@ const MAX_NAME_BYTES = 255;
 export function createAtomicImportWriter({
   db,
   operationId,
-  beforeStaging,
+  notes,
 }: {
   db: Pick<Database, "transaction">;
   operationId: string;
-  /** Hears of each destination before anything is written for it. */
-  beforeStaging?: (finalPath: string) => void;
+  /** Hears of each destination before anything is written for it, and keeps that in a file. */
+  notes?: { path: string; add(finalPath: string): void };
 }): AtomicImportWriter {
   if (typeof db?.transaction !== "function") throw new Error("Atomic import writer requires a SQLite database.");
   const operation = safeOperationId(operationId);
@@ -99,7 +99,7 @@ export function createAtomicImportWriter({
       throw new Error(`Atomic import destination was registered twice: ${basename(finalPath)}`);
     }
     const { temporaryPath, backupPath } = hiddenPaths(finalPath, operation);
-    beforeStaging?.(finalPath);
+    notes?.add(finalPath);
     mkdirSync(dirname(finalPath), { recursive: true });
     remove(temporaryPath);
     remove(backupPath);
@@ -114,8 +114,7 @@ export function createAtomicImportWriter({
     requireStaging();
     const entry = entries.get(resolve(finalPath));
     if (!entry) return false;
-    remove(entry.temporaryPath);
-    remove(entry.backupPath);
+    takeBack(entry);
     stagedPaths.delete(entry.finalPath.toLowerCase());
     return entries.delete(entry.finalPath);
   }
@@ -123,13 +122,20 @@ export function createAtomicImportWriter({
   async function settle(): Promise<void> {
     requireStaging();
     const written = [...entries.values()].filter(({ isSettled }) => !isSettled);
-    await syncContent(written.map(({ temporaryPath }) => temporaryPath));
+    // Only the notes lead to a file that no row names. A folder is found without, and an import may have thousands.
+    const needsNotes = notes && written.some(({ kind }) => kind === "file");
+    await syncContent([...written.map(({ temporaryPath }) => temporaryPath), ...(needsNotes ? [notes.path] : [])]);
+    requireStaging();
     for (const entry of written) entry.isSettled = true;
+    const newFiles = written.filter(
+      ({ kind, finalPath, temporaryPath }) => kind === "file" && !existsSync(finalPath) && existsSync(temporaryPath),
+    );
+    for (const entry of newFiles) promote(entry);
+    await syncNames(newFiles);
   }
 
   async function settleNames(): Promise<void> {
-    const promoted = [...entries.values()].filter(({ isPromoted }) => isPromoted);
-    await syncFolders(promoted.map(({ finalPath }) => dirname(finalPath)));
+    await syncNames([...entries.values()].filter(({ kind, hasReplaced }) => kind === "directory" || hasReplaced));
   }
 
   function commit(databaseWrite: () => void) {
@@ -179,6 +185,10 @@ export function createAtomicImportWriter({
   }
 }
 
+function syncNames(entries: readonly StagedEntry[]): Promise<void> {
+  return syncFolders(entries.map(({ finalPath }) => dirname(finalPath)));
+}
+
 /** Where a writer keeps the new content of a destination until its commit, and the former one until it is done. */
 export function hiddenPaths(finalPath: string, operationId: string): { temporaryPath: string; backupPath: string } {
   const operation = safeOperationId(operationId);
@@ -201,8 +211,11 @@ function safeOperationId(operationId: string): string {
 }
 
 function promote(entry: StagedEntry): void {
-  const { finalPath, temporaryPath, backupPath, kind } = entry;
-  if (!existsSync(temporaryPath)) throw new Error(`Atomic import staged ${kind} is missing: ${basename(finalPath)}`);
+  const { finalPath, temporaryPath, backupPath, kind, isPromoted } = entry;
+  if (!existsSync(isPromoted ? finalPath : temporaryPath)) {
+    throw new Error(`Atomic import staged ${kind} is missing: ${basename(finalPath)}`);
+  }
+  if (isPromoted) return; // a new file, since it was settled
   const existing = lstatSync(finalPath, { throwIfNoEntry: false });
   if (existing) {
     if (kind === "directory" || existing.isDirectory()) throw destinationExists(finalPath);

@@ -8,11 +8,13 @@ import { endRemovals, removeOwnedPaths } from "./whole-removal.ts";
 
 const OPEN_FILE = "open.stl";
 
-/** As Windows does it with a file that another program has open. */
-function refuseOpenFiles(): void {
+const systemError = (code: string) => Object.assign(new Error(`${code}: refused`), { code });
+
+/** As Windows does it with a file that another program has open, or with a folder in which there is one. */
+function refuseToRename(ending: string): void {
   const { renameSync } = fs;
   vi.spyOn(fs, "renameSync").mockImplementation((from, to) => {
-    if (String(from).endsWith(OPEN_FILE)) throw Object.assign(new Error("EBUSY: resource busy"), { code: "EBUSY" });
+    if (String(from).endsWith(ending)) throw systemError("EBUSY");
     renameSync(from, to);
   });
   syncBuiltinESMExports();
@@ -36,7 +38,7 @@ test("when one file can't be removed, all others are still there", () => {
     { root: dirs.downloads, name: "missing.stl" },
   ];
   const blocked = putFile(join(dirs.downloads, "kit/parts", OPEN_FILE));
-  refuseOpenFiles();
+  refuseToRename(OPEN_FILE);
   const before = readdirSync(dirs.downloads, { recursive: true }).sort();
   expect(() => removeOwnedPaths(targets)).toThrow(`"${OPEN_FILE}" can't be removed: EBUSY`);
   expect(readdirSync(dirs.downloads, { recursive: true }).sort()).toEqual(before);
@@ -48,6 +50,45 @@ test("when one file can't be removed, all others are still there", () => {
   removeOwnedPaths(targets.filter(({ recursive }) => !recursive));
   expect(readdirSync(dirs.downloads)).toEqual(["kit"]);
   expect(readdirSync(dirs.covers)).toEqual([]);
+});
+
+test("all files stay until their removal is marked, and what is left of a marked one goes at the next start", () => {
+  const { dirs } = createLibraryFolder();
+  const roots = [dirs.downloads, dirs.covers];
+  const paths = roots.map((root) => putFile(join(root, "kit"), "mesh"));
+  const targets = roots.map((root) => ({ root, name: "kit" }));
+  refuseToRename(".leaving");
+  expect(() => removeOwnedPaths(targets)).toThrow('"kit" can\'t be removed: EBUSY');
+  expect(paths.every(existsSync)).toBe(true);
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+
+  const { rmSync } = fs;
+  vi.spyOn(fs, "rmSync").mockImplementation((path, options) => {
+    if (String(path).startsWith(join(dirs.covers, ".removals"))) throw systemError("EBUSY"); // somebody looks at it
+    rmSync(path, options);
+  });
+  syncBuiltinESMExports();
+  removeOwnedPaths(targets);
+  vi.restoreAllMocks();
+  syncBuiltinESMExports();
+  endRemovals(roots);
+  expect(roots.map((root) => readdirSync(root))).toEqual([[], []]);
+});
+
+test("a disk without room for a folder can be emptied", () => {
+  const { dirs } = createLibraryFolder();
+  putFile(join(dirs.downloads, "kit/parts/a.stl"));
+  putFile(join(dirs.covers, "kit.png"));
+  vi.spyOn(fs, "mkdirSync").mockImplementation(() => {
+    throw systemError("ENOSPC");
+  });
+  syncBuiltinESMExports();
+  removeOwnedPaths([
+    { root: dirs.downloads, name: "kit", recursive: true },
+    { root: dirs.covers, name: "kit.png" },
+  ]);
+  expect([dirs.downloads, dirs.covers].map((root) => readdirSync(root))).toEqual([[], []]);
 });
 
 /** Makes a folder with five files and a cover, and removes both, again and again. */

@@ -1,13 +1,15 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync, statSync } from "node:fs";
-import { basename, dirname, join, relative } from "node:path";
-import { checkRemoval, type OwnedTarget, ownedPath } from "./owned-path-operations.ts";
+import { basename, dirname, join, parse, relative } from "node:path";
+import { checkRemoval, type OwnedTarget, ownedPath, removeOwnedPath } from "./owned-path-operations.ts";
 
 /** In each folder of the library: a folder for every removal under way, whose files keep their paths below it. */
 const REMOVALS_FOLDER = ".removals";
 /** How that folder ends: files that are leaving may have to come back. */
 const LEAVING = ".leaving";
+/** How one of them ends when it is decided, for all folders of the library. */
 const GONE = ".gone";
+const DISK_FULL: readonly unknown[] = ["ENOSPC", "EDQUOT"];
 
 const notRemovable = (path: string, { code, message }: NodeJS.ErrnoException) =>
   Object.assign(new Error(`"${basename(path)}" can't be removed: ${message.split(", ")[0]}`), { code });
@@ -23,23 +25,24 @@ export function removeOwnedPaths(targets: readonly OwnedTarget[]): void {
   for (const { root, name, recursive } of targets) checkRemoval(root, name, recursive);
   const id = randomUUID();
   const roots = [...new Set(targets.map(({ root }) => root))];
-  const folderOf = (root: string, ending: string) => join(root, REMOVALS_FOLDER, id + ending);
   try {
     for (const { root, name, recursive } of targets) {
       // Checked once more right before: the walk through a large folder takes its time.
       for (const path of listFiles(ownedPath(root, name), recursive)) {
-        move(path, join(folderOf(root, LEAVING), relative(root, path)));
+        move(path, join(folderOf(root, id, LEAVING), relative(root, path)));
       }
     }
+    const marked = roots.find((root) => existsSync(folderOf(root, id, LEAVING)));
+    if (marked) move(folderOf(marked, id, LEAVING), folderOf(marked, id, GONE), targets[0]!.name);
   } catch (error) {
-    for (const root of roots) bringBack(root, folderOf(root, LEAVING));
-    throw error;
+    bringBack(roots, id);
+    if (!DISK_FULL.includes((error as NodeJS.ErrnoException).code)) throw error;
+    // There is no room for folders to move to, and whoever empties the trash wants to make some.
+    for (const { root, name, recursive } of targets) removeOwnedPath(root, name, recursive);
+    return;
   }
-  // What can't be removed now, or isn't when the process ends, goes at the next start.
-  for (const root of roots) attempt(() => renameSync(folderOf(root, LEAVING), folderOf(root, GONE)));
   for (const { root, name, recursive } of targets) if (recursive) attempt(() => removeAll(ownedPath(root, name)));
-  for (const root of roots) attempt(() => removeAll(folderOf(root, GONE)));
-  for (const root of roots) attempt(() => rmdirSync(join(root, REMOVALS_FOLDER)));
+  removeMoved(roots, id);
 }
 
 export function hasUnendedRemovals(root: string): boolean {
@@ -48,16 +51,39 @@ export function hasUnendedRemovals(root: string): boolean {
 
 /** Ends what the end of the previous process has cut off: files that were only leaving are where they were. */
 export function endRemovals(roots: readonly string[]): void {
-  const removals = roots.filter(hasUnendedRemovals).flatMap((root) => {
-    const folder = join(root, REMOVALS_FOLDER);
-    return readdirSync(folder).map((name) => ({ root, path: join(folder, name), name }));
-  });
-  // It was decided for all folders of the library when the first was marked.
-  const gone = new Set(removals.map(({ name }) => name).filter((name) => name.endsWith(GONE)));
-  for (const { root, path, name } of removals) {
-    if (gone.has(name.replace(LEAVING, GONE))) attempt(() => removeAll(path));
-    else bringBack(root, path);
+  const names = roots.filter(hasUnendedRemovals).flatMap((root) => readdirSync(join(root, REMOVALS_FOLDER)));
+  for (const id of new Set(names.map((name) => parse(name).name))) {
+    if (names.includes(id + GONE)) removeMoved(roots, id);
+    else bringBack(roots, id);
   }
+}
+
+function folderOf(root: string, id: string, ending: typeof LEAVING | typeof GONE): string {
+  return join(root, REMOVALS_FOLDER, id + ending);
+}
+
+/** What can't be removed now, or isn't when the process ends, goes at the next start: so the mark goes last. */
+function removeMoved(roots: readonly string[], id: string): void {
+  attempt(() => {
+    for (const ending of [LEAVING, GONE] as const) for (const root of roots) removeAll(folderOf(root, id, ending));
+  });
+  removeIfEmpty(roots);
+}
+
+/** A file whose name somebody else has taken meanwhile stays where it is, and none is lost. */
+function bringBack(roots: readonly string[], id: string): void {
+  for (const root of roots) {
+    const leaving = folderOf(root, id, LEAVING);
+    for (const path of listFiles(leaving, true)) {
+      const home = join(root, relative(leaving, path));
+      if (!existsSync(home)) attempt(() => move(path, home));
+    }
+    removeEmptyFolders(leaving);
+  }
+  removeIfEmpty(roots);
+}
+
+function removeIfEmpty(roots: readonly string[]): void {
   for (const root of roots) attempt(() => rmdirSync(join(root, REMOVALS_FOLDER)));
 }
 
@@ -69,23 +95,13 @@ function listFiles(path: string, recursive = false): string[] {
   return entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
 }
 
-function move(from: string, to: string): void {
+function move(from: string, to: string, removed = from): void {
   try {
     mkdirSync(dirname(to), { recursive: true });
     renameSync(from, to);
   } catch (error) {
-    throw notRemovable(from, error as Error);
+    throw notRemovable(removed, error as Error);
   }
-}
-
-/** A file whose name somebody else has taken meanwhile stays where it is, and none is lost. */
-function bringBack(root: string, leaving: string): void {
-  for (const path of listFiles(leaving, true)) {
-    const home = join(root, relative(leaving, path));
-    if (!existsSync(home)) attempt(() => move(path, home));
-  }
-  removeEmptyFolders(leaving);
-  attempt(() => rmdirSync(dirname(leaving)));
 }
 
 function removeEmptyFolders(path: string): void {

@@ -2,11 +2,11 @@ import { existsSync, rmSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
+import { Failure } from "../../../common/failure.ts";
 import { IS_KEPT, type ThinAssetRecord } from "../../db/asset-record.ts";
 import { mayLackChanges } from "../../db/copied-versions.ts";
 import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
-import { replaceFile } from "../../files/replace-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { type LibraryFolders, placesOfPictures } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
@@ -22,6 +22,7 @@ type AssetWithCover = Pick<ThinAssetRecord, "id" | "folder" | "cover">;
 /** The page looks for a cover of this name in the asset's folder, and for every other one in the covers folder. */
 const FOLDER_COVER = "cover.png";
 
+const assetGone = () => new Failure(404, "Not found");
 const noFolder = () => new Error("The asset has no folder for a cover");
 
 /**
@@ -30,17 +31,14 @@ const noFolder = () => new Error("The asset has no folder for a cover");
  */
 export function writeFirstCover(library: CoverLibrary, assetId: string, picture: Uint8Array): Promise<string | null> {
   const { db, DIRS } = library;
-  const findAsset = db.prepare<[string], AssetWithCover>(
-    `SELECT id, folder, cover FROM models WHERE id = ? AND ${IS_KEPT}`,
-  );
   return changeAssetFiles(library, assetId, async (writer) => {
-    const asset = findAsset.get(assetId);
+    const asset = findAsset(db, assetId);
     if (!asset || asset.cover) return asset?.cover ?? null;
     const { path, name } = placeFirstCover(DIRS, asset);
     const staged = writer.stageFile(path);
     await writeFile(staged, picture);
     await writer.settle();
-    const latest = findAsset.get(assetId);
+    const latest = findAsset(db, assetId);
     if (!latest || latest.cover) return latest?.cover ?? null; // the user has chosen one meanwhile
     writer.commit(() => {
       db.prepare("UPDATE models SET cover = ? WHERE id = ?").run(name, assetId);
@@ -52,13 +50,12 @@ export function writeFirstCover(library: CoverLibrary, assetId: string, picture:
 /** Makes an uploaded picture the cover of an asset, and answers the cover's name. */
 export async function replaceCover(
   library: CoverLibrary & ChangeServices,
-  asset: AssetWithCover,
+  { id, cover: oldCover }: Pick<ThinAssetRecord, "id" | "cover">,
   picture: Uint8Array,
   actor?: EventActor,
 ): Promise<string> {
-  const { id, cover: oldCover } = asset;
   const cover = coverNameOf(id);
-  await storeCover(library, asset, cover, picture);
+  await storeCover(library, id, cover, picture);
   // The page gives assets their first covers by itself: that is nobody's work, and no reason to lose any.
   const isByHand = Boolean(oldCover) && actor?.type !== "plugin";
   recordAssetChange(library, {
@@ -77,17 +74,31 @@ export async function replaceCover(
 /** Puts a picture into the covers folder and makes it the cover of an asset. Whom that concerns is told by the caller. */
 export async function storeCover(
   library: CoverLibrary,
-  { id, folder, cover: oldCover }: AssetWithCover,
+  assetId: string,
   cover: string,
   picture: Uint8Array,
 ): Promise<void> {
   const { db, DIRS } = library;
-  // The page may have shown the old one until now, so it goes last. A name that can't be removed is refused at once.
-  const former = oldCover === cover ? [] : placesOfPictures(DIRS, { folder, cover: oldCover });
-  for (const place of former) ownedPath(place.root, place.name);
-  replaceFile(ownedPath(DIRS.covers, cover), picture);
-  db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(cover, id);
-  await removeUnused(library, former);
+  const former = await changeAssetFiles(library, assetId, async (writer) => {
+    await writeFile(writer.stageFile(ownedPath(DIRS.covers, cover)), picture);
+    await writer.settle();
+    const asset = findAsset(db, assetId); // it may have changed while the picture was written
+    if (!asset) throw assetGone();
+    const places = asset.cover === cover ? [] : placesOfPictures(DIRS, asset);
+    for (const { root, name } of places) ownedPath(root, name); // one that can't be removed is refused before all else
+    writer.commit(() => {
+      db.prepare("UPDATE models SET cover = ?, version = version + 1 WHERE id = ?").run(cover, assetId);
+    });
+    return places;
+  });
+  await removeUnused(library, former); // last: the page may have shown it until now
+}
+
+/** Undefined for an asset that is gone, or about to go. */
+function findAsset(db: Database, id: string): AssetWithCover | undefined {
+  return db
+    .prepare<[string], AssetWithCover>(`SELECT id, folder, cover FROM models WHERE id = ? AND ${IS_KEPT}`)
+    .get(id);
 }
 
 function coverNameOf(assetId: string): string {

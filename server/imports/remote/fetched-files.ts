@@ -10,7 +10,6 @@ import { readMainPath } from "../../assets/main-file.ts";
 import { changeAssetFiles } from "../../assets/unfinished-assets.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
-import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { availableRemoteFilename, safeRemoteFilename } from "./remote-names.ts";
 
@@ -39,10 +38,10 @@ export function attachFetchedFiles(
   library: AttachLibrary,
   before: ThinAssetRecord,
   files: readonly FetchedFile[],
-  { operationId, createdBy }: { operationId: string; createdBy: string },
+  createdBy: string,
 ): Promise<StoredEntry[]> {
   const { DIRS, getModelById } = library;
-  const work = async (writer: AtomicImportWriter) => {
+  return changeAssetFiles(library, before.id, async (writer) => {
     const asset = findUnchanged();
     const takenNames = new Set(asset.files.map(({ localName }) => localName?.toLowerCase() ?? ""));
     const stored = files.map((file, index) => {
@@ -55,8 +54,7 @@ export function attachFetchedFiles(
     await writer.settle();
     writer.commit(() => writeRows(library, findUnchanged(), stored, createdBy));
     return stored.map(({ entry }) => entry);
-  };
-  return changeAssetFiles(library, before.id, work, operationId);
+  });
 
   /** The asset as it is now, with the same files: those that `previous` names. */
   function findUnchanged(): ThinAssetRecord {

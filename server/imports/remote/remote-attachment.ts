@@ -55,10 +55,7 @@ export async function attachRemoteFiles(
 
   async function store(): Promise<RemoteAnswer> {
     const now = library.getModelById(id); // an edit made during the download is none of this change
-    const files = await attachFetchedFiles(library, before!, fetched, {
-      operationId: call.planId,
-      createdBy: actor.id,
-    });
+    const files = await attachFetchedFiles(library, before!, fetched, actor.id);
     recordAssetChange(library, {
       actor,
       id,

@@ -36,7 +36,7 @@ export async function setProductCover(
   if (!detectRemoteImageFormat(picture)) throw new Refusal("Cover source is not a displayable image file");
 
   const cover = `${assetId}_productpack_cover${extension.replace("jpeg", "jpg")}`;
-  await storeCover(library, asset, cover, picture);
+  await storeCover(library, assetId, cover, picture);
   const { role = null, kind = null } = file;
   recordAssetChange(library, {
     actor,

@@ -60,7 +60,7 @@ export async function downloadProfiles(
     await fetchProfiles(services, design, run, arrived);
     if (arrived.length === 0) throw new SiteRefusal(502, NOTHING_DOWNLOADED);
     await run?.passCheckPoint();
-    const files = target ? await attach(services, target, arrived, run!.planId) : keep(services, arrived);
+    const files = target ? await attach(services, target, arrived) : keep(services, arrived);
     const receipt = run?.finish({ status: "imported", id: target!.id, files: files.length }) ?? null;
     return { success: true, files, receipt };
   } catch (error) {
@@ -99,12 +99,7 @@ async function fetchProfiles(
 }
 
 /** The asset may have changed meanwhile: the files join it as it is now. */
-async function attach(
-  services: Services,
-  { id }: ThinAssetRecord,
-  arrived: readonly ArrivedProfile[],
-  operationId: string,
-) {
+async function attach(services: Services, { id }: ThinAssetRecord, arrived: readonly ArrivedProfile[]) {
   const asset = services.getModelById(id);
   if (!asset) throw new Error(missingTarget().message);
   const files = arrived.map(({ path, name, localName }) => ({
@@ -113,7 +108,7 @@ async function attach(
     described: { name, url: null },
     previous: asset.files.find((entry) => entry.localName === localName && isReplaceable(entry)),
   }));
-  const stored = await attachFetchedFiles(services, asset, files, { operationId, createdBy: FILE_ACTOR });
+  const stored = await attachFetchedFiles(services, asset, files, FILE_ACTOR);
   const event = { type: "model.updated", payload: { id, field: "files" } };
   recordAssetChange(services, { actor: EXTENSION, id, sidecarsOf: [id], workedOn: [id], event });
   return stored.map(({ name, localName, size }) => ({ name, localName, size }));
