@@ -19,7 +19,6 @@ type Texts = Record<string, string>;
 
 const IMPORTED = "imported";
 const SAME_NAME = "same_name_different_content";
-const LIKELY_COPY = "primary_fingerprint_conflict";
 const COPY = "content_match";
 
 /** A library, and two folders in which each project has a folder of its own. */
@@ -101,7 +100,7 @@ const pairs: { what: string; first: Files; second: Files; note?: string; togethe
     first: { "Vase/a.stl": "vase", "Vase/b.stl": "its foot" },
     second: { "Vase/a.stl": "vase", "Vase/b.stl": "its foot" },
     note: "Print it slowly.",
-    ...{ together: LIKELY_COPY, later: LIKELY_COPY },
+    ...{ together: COPY, later: COPY },
   },
   {
     what: "a project that has a file more than the library's",
@@ -110,10 +109,16 @@ const pairs: { what: string; first: Files; second: Files; note?: string; togethe
     ...{ together: IMPORTED, later: SAME_NAME },
   },
   {
+    what: "a project in which a hole was moved",
+    first: { "Clamp/a.txt": "notes", "Clamp/body.stl": "the whole body", "Clamp/lid.stl": "hole at 10" },
+    second: { "Clamp/a.txt": "notes", "Clamp/body.stl": "the whole body", "Clamp/lid.stl": "hole at 12" },
+    ...{ together: IMPORTED, later: SAME_NAME },
+  },
+  {
     what: "a copy of a project under another name",
     first: { "Vase/a.stl": "vase", "Vase/b.stl": "its foot" },
     second: { "Backup of the vase/a.stl": "vase", "Backup of the vase/b.stl": "its foot" },
-    ...{ together: LIKELY_COPY, later: LIKELY_COPY },
+    ...{ together: COPY, later: COPY },
   },
   {
     what: "downloads that the browser has numbered",
@@ -151,7 +156,7 @@ for (const { what, first, second, note, together, later } of pairs) {
     expect((await known.importFolder(known.second)).outcomes).toEqual([later]);
   });
 
-  const comesIn = ![LIKELY_COPY, COPY].includes(later);
+  const comesIn = later !== COPY;
   test(`${what}: a watched folder ${comesIn ? "brings the second in, once" : "leaves the second out"}`, async () => {
     const collection = await openCollection(first, second);
     expect(await collection.watch(collection.first)).toBe(1);

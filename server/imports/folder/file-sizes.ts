@@ -1,14 +1,9 @@
 import { stat } from "node:fs/promises";
-
-const FILES_AT_ONCE = 50;
+import { sideBySide } from "./side-by-side.ts";
 
 /** The sizes in bytes, in the order of the paths; 0 for what can't be measured. */
-export async function measureSizes(paths: readonly string[]): Promise<number[]> {
-  const sizes: number[] = [];
-  for (let start = 0; start < paths.length; start += FILES_AT_ONCE) {
-    sizes.push(...(await Promise.all(paths.slice(start, start + FILES_AT_ONCE).map(sizeOf))));
-  }
-  return sizes;
+export function measureSizes(paths: readonly string[]): Promise<number[]> {
+  return sideBySide(paths, sizeOf);
 }
 
 async function sizeOf(path: string): Promise<number> {

@@ -8,7 +8,7 @@ import { leadingType } from "../../assets/types/leading-type.ts";
 import type { StagedAsset } from "../../assets/unfinished-assets.ts";
 import { openNotedWriter } from "../../assets/unfinished-notes.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
-import { hasFileChanged } from "../../files/file-state.ts";
+import { findWritten, hasFileChanged } from "../../files/file-state.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import type { CatalogRow } from "../import-dedup-policy.ts";
 import { failureReason } from "../private-text.ts";
@@ -43,7 +43,7 @@ export interface PreparedUnit extends DecidedUnit {
   result: FolderUnitResult;
   /** Missing where the unit makes none, or has failed to. */
   asset?: UnitAsset;
-  /** Whether its first file isn't any more what it was when it was decided about. */
+  /** Whether its files aren't any more what they were when it was decided about. */
   hasChanged?: boolean;
 }
 
@@ -60,12 +60,13 @@ const MAX_FOLDER_NAME_LENGTH = 30;
 
 /** Copies the files of a unit that becomes an asset. A failure leaves nothing of the unit behind. */
 export async function prepareFolderUnit(context: UnitImportContext, decidedUnit: DecidedUnit): Promise<PreparedUnit> {
-  const { unit, decided, state, planned } = decidedUnit;
+  const { unit, decided, state, heldStates, planned } = decidedUnit;
   const { library, request, passCheckPoint } = context;
   await passCheckPoint();
   const firstFile = unit.filePaths[0]!;
   if (!planned) {
-    const hasChanged = await hasFileChanged(firstFile, state);
+    const isWritten = (await findWritten(unit.filePaths, heldStates)) !== undefined;
+    const hasChanged = isWritten || (await hasFileChanged(firstFile, state));
     return { ...decidedUnit, result: describeKeptOut(unit, decided), hasChanged };
   }
   const { id } = planned;

@@ -2,7 +2,7 @@ import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { type CatalogRecord, canonicalAssetName, type ImportCatalog } from "../import-dedup-policy.ts";
 import type { FolderGroups } from "./folder-inventory.ts";
 import { projectNameOf } from "./folder-units.ts";
-import { findLikelyCopies } from "./likely-copies.ts";
+import { findHolder } from "./held-content.ts";
 import { possibleNames } from "./unit-name.ts";
 
 /** A project that an asset of the library was made of. */
@@ -41,10 +41,9 @@ async function findProject(
   { dirs, catalog }: KnownLibrary,
   projectName: string,
   filePaths: readonly string[],
-): Promise<CatalogRecord | undefined> {
+): Promise<CatalogRecord | null> {
   const names = possibleNames(projectName).map(canonicalAssetName);
   const twins = catalog.byFingerprint.get((await fingerprintLocalFile(filePaths[0]!)) ?? "") ?? [];
   const namesakes = twins.filter(({ name }) => names.includes(canonicalAssetName(name)));
-  const [asset] = await findLikelyCopies(dirs, filePaths, namesakes);
-  return asset;
+  return findHolder(dirs, filePaths, namesakes);
 }

@@ -94,28 +94,32 @@ test("only an asset whose one file has the same bytes is reused", async () => {
 });
 
 const projects = [
-  { what: "the first file alone", files: [], isLikely: false },
-  { what: "files of the same sizes", files: ["CONTENT", "content", "b"], isLikely: false },
-  { what: "one file less", files: ["the largest one", "content"], isLikely: false },
-  { what: "all files", files: ["content", "the largest one", "content"], isLikely: true },
-  { what: "all files and a note", files: ["a note", "content", "the largest one", "content"], isLikely: true },
+  { what: "the first file alone", files: [], holdsAll: false },
+  { what: "files of the same sizes", files: ["CONTENT", "content", "b"], holdsAll: false },
+  { what: "one file less", files: ["the largest one", "content"], holdsAll: false },
+  { what: "one small file changed", files: ["CONTENT", "the largest one", "content"], holdsAll: false },
+  { what: "all files", files: ["content", "the largest one", "small !"], holdsAll: true },
+  { what: "all files and a note", files: ["a note", "content", "the largest one", "small !"], holdsAll: true },
 ];
-for (const { what, files, isLikely } of projects) {
-  test(`an asset with ${what} of a project ${isLikely ? "looks" : "doesn't look"} like it`, async () => {
-    const others = { "b.stl": "content", "c.stl": "the largest one", "d.stl": "content" };
-    const expected = isLikely ? REVIEW : { decision: "create", reason: null, existing: null };
+for (const { what, files, holdsAll } of projects) {
+  test(`an asset with ${what} of a project ${holdsAll ? "is" : "isn't"} taken for it`, async () => {
+    const others = { "b.stl": "content", "c.stl": "the largest one", "d.stl": "small !" };
+    const expected = holdsAll ? REUSED : { decision: "create", reason: null, existing: null };
     expect(await decideAgainst(copiedWith(...files), { others })).toMatchObject(expected);
+    expect(await decideAgainst(copiedWith(...files), { others, isUnattended: true })).toMatchObject(expected);
   });
 }
 
-test("when nobody can be asked, only an asset that is proven to hold all files keeps a project out", async () => {
-  const others = { "b.stl": "small", "c.stl": "the largest one" };
+test("a project in which a large file differs between its samples is another one", async () => {
+  const mesh = "x".repeat(300_000);
+  const changed = `${mesh.slice(0, 80_000)}y${mesh.slice(80_001)}`;
+  expect(await decideAgainst(copiedWith(mesh), { others: { "b.stl": mesh } })).toMatchObject(REUSED);
+  expect(await decideAgainst(copiedWith(mesh), { others: { "b.stl": changed } })).toMatchObject({ decision: "create" });
+});
+
+test("when nobody can be asked, a single file stays out only where its bytes are", async () => {
   const isUnattended = true;
-  const changed = copiedWith("the largest one", "SMALL");
-  expect(await decideAgainst(changed, { others })).toMatchObject(REVIEW);
-  expect(await decideAgainst(changed, { others, isUnattended })).toMatchObject({ decision: "create" });
-  const whole = copiedWith("the largest one", "small");
-  expect(await decideAgainst(whole, { others, isUnattended })).toMatchObject(REVIEW);
+  expect(await decideAgainst(copiedWith("b"), { isUnattended })).toMatchObject(REUSED);
   // Versions of a large model may have the same samples.
   const version = (folders: { downloads: string }) => copied(folders, "the same BYTES");
   expect(await decideAgainst(version, { isUnattended })).toMatchObject({ decision: "create" });
@@ -148,7 +152,7 @@ test("the user's choice holds where there is something to choose about", async (
     originalDecision: "reused",
     userDecision: "keep_both",
   });
-  expect(await decideAgainst(copiedWith("b"), { choice: "reuse_existing", others: { "b.stl": "b" } })).toMatchObject({
+  expect(await decideAgainst(copiedWith("b"), { choice: "reuse_existing" })).toMatchObject({
     decision: "reused",
     reason: "user_selected_existing",
     originalDecision: "review",

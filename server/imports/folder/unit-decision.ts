@@ -6,7 +6,7 @@ import { sourcePathHash } from "../../files/source-path-hash.ts";
 import { decideLocalImport, type ImportCatalog, type ImportConflict } from "../import-dedup-policy.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import type { FolderUnit } from "./folder-units.ts";
-import { findLikelyCopies, findProvenCopies } from "./likely-copies.ts";
+import { findHolder } from "./held-content.ts";
 import { comparablePath } from "./portable-path.ts";
 import { findVerifiedContentMatch } from "./verified-content-match.ts";
 
@@ -53,10 +53,12 @@ export async function decideFolderUnit(
   const isSingleZip = unit.sourceKind === "archive";
   const sourceHash = isSingleZip ? sourcePathHash(filePath) : null;
   const twins = (fingerprint && catalog.byFingerprint.get(fingerprint)) || [];
-  const verifiedContentMatch =
-    unit.fileCount === 1 ? await findVerifiedContentMatch(dirs, { filePath, isSingleZip }, twins) : null;
-  const findCopies = isUnattended ? findProvenCopies : findLikelyCopies;
-  const likelyCopies = verifiedContentMatch ? [verifiedContentMatch] : await findCopies(dirs, unit.filePaths, twins);
+  const isSingleFile = unit.fileCount === 1;
+  const sameFile = isSingleFile ? await findVerifiedContentMatch(dirs, { filePath, isSingleZip }, twins) : null;
+  // A single file that begins a whole project may be wanted by itself, too, as long as somebody can be asked.
+  const isAskedAbout = isSingleFile && !isUnattended;
+  const verifiedContentMatch = sameFile ?? (isAskedAbout ? null : await findHolder(dirs, unit.filePaths, twins));
+  const likelyCopies = isAskedAbout ? twins : [verifiedContentMatch].flatMap((asset) => asset ?? []);
 
   // A changed file has the name of what it was, and so has a new one in a folder that is known: both have to come in.
   const appearance = isUnattended ? {} : { name: unit.name, sourceHash };

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { FileState } from "../../files/file-state.ts";
+import { type FileState, readFileStates } from "../../files/file-state.ts";
 import type { FileThread } from "../../files/ordered-copies.ts";
 import type { CatalogRecord, ImportCatalog } from "../import-dedup-policy.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
@@ -12,6 +12,8 @@ export interface DecidedUnit {
   decided: FolderUnitDecision;
   /** That of its first file when it was decided about. */
   state: FileState | null;
+  /** Those of all its files when an asset was found to hold them. */
+  heldStates: readonly (FileState | null)[];
   /** The asset that the unit is to become, as the next units find it. */
   planned?: CatalogRecord;
   /** The assets of earlier units that it looks like, as far as they weren't in the library yet. */
@@ -48,7 +50,8 @@ export async function decideGroup(steps: DecisionSteps, units: readonly FolderUn
     const plannedTwins = decided.conflicts.map(({ id }) => id).filter((id) => plannedIds.has(id));
     const planned = isNew ? addPlannedAsset(catalog, randomUUID(), unit, decided) : undefined;
     if (planned) plannedIds.add(planned.id);
-    group.push({ unit, decided, state, planned, plannedTwins });
+    const heldStates = decided.reason === "content_match" ? await readFileStates(unit.filePaths) : [];
+    group.push({ unit, decided, state, heldStates, planned, plannedTwins });
     bytes += state?.size ?? 0;
     files += unit.fileCount;
     if (bytes > MAX_BYTES || files > MAX_FILES || performance.now() - startedAt > MAX_TIME_MS) break;

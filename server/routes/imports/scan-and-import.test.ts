@@ -179,6 +179,23 @@ test("what is changed between the decision and the copy is neither taken for wha
   expect(hashes.get("6 known.txt")).toBe(fingerprintLocalBuffer("edited too"));
 });
 
+test("a project that an asset holds isn't left out when one of its files is changed while others are copied", async () => {
+  const { DIRS, importRunStore, put, importFolder } = await startImports();
+  put("Vase/a.stl", "vase");
+  put("Vase/b.stl", "its foot");
+  await importFolder();
+  put("1.txt"); // comes by itself; the next two are decided about together
+  put("2 copied.txt", "new");
+  const { waitWhilePaused } = importRunStore;
+  vi.spyOn(importRunStore, "waitWhilePaused").mockImplementation(async (runId) => {
+    if (readdirSync(DIRS.downloads).some((name) => /^\.local_.*copied.*\.part$/.test(name)))
+      put("Vase/b.stl", "its feet");
+    return waitWhilePaused(runId);
+  });
+  const { files } = await importFolder();
+  expect(files[2]).toMatchObject({ name: "Vase", status: "review", reason: "same_name_different_content" });
+});
+
 test("units that can't be stored together leave nothing, say so one by one, and come with the next import", async () => {
   const { db, DIRS, put, importFolder, listAssets } = await startImports();
   // A row that points to nothing is only found out when the transaction ends.
@@ -306,6 +323,7 @@ test("one answer keeps all new content beside its namesakes, but no likely copy,
   for (const project of ["Castle", "Tower"]) {
     for (const file of ["a.stl", "b.stl"]) put(`${project}/${file}`, `another ${project} ${file}`);
   }
+  put("Part/a.stl", "first Dragon a.stl");
   const outcomes = async (duplicateDecisions: object) => {
     const { files } = await importFolder({ duplicateDecisions });
     const projects: [name: string, { status: string; files: number; decisionKey: string }][] = files.map(
@@ -321,11 +339,12 @@ test("one answer keeps all new content beside its namesakes, but no likely copy,
   const answers = { [ALL_NEW_CONTENT]: "keep_both", [Tower!.decisionKey]: "reuse_existing" };
   expect(await outcomes(answers)).toMatchObject({
     Castle: { status: "imported" },
-    Dragon: { status: "review", reason: "primary_fingerprint_conflict" },
+    Dragon: { status: "reused", reason: "content_match" },
+    Part: { status: "review", reason: "primary_fingerprint_conflict" },
     Tower: { status: "reused", reason: "user_selected_existing" },
   });
   expect(importRunStore.list({ limit: 1 })).toMatchObject([{ status: "completed", receipt: { review: 1 } }]);
-  expect(await outcomes(answers)).toMatchObject({ Castle: { status: "review" }, Dragon: { status: "review" } });
+  expect(await outcomes(answers)).toMatchObject({ Castle: { status: "reused" }, Part: { status: "review" } });
 });
 
 test("a pause holds the import, also one that comes after the last unit", async () => {

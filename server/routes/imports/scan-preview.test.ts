@@ -1,5 +1,5 @@
 import { symlinkSync } from "node:fs";
-import { basename, join, win32 } from "node:path";
+import { basename, dirname, join, win32 } from "node:path";
 import { expect, test } from "vitest";
 import { ALL_NEW_CONTENT } from "../../../common/import-questions.ts";
 import { createLibraryFolder, createTestFolder, putFile } from "../../../testing/folders.ts";
@@ -97,9 +97,11 @@ test("of more items than it lists, a preview lists those that the user has to lo
 test("an incremental preview passes over the projects of the library", async () => {
   const { db, folder, put, preview } = await startPreviews();
   const fileHash = fingerprintLocalBuffer("content");
-  db.prepare("INSERT INTO models (id, name, fileHash) VALUES ('old', 'Dragon', ?)").run(fileHash);
+  const home = dirname(put("Dragon/a.stl"));
+  db.prepare(`
+    INSERT INTO models (id, name, fileHash, folder, storageMode, files) VALUES ('old', 'Dragon', ?, ?, 'index', ?)
+  `).run(fileHash, home, JSON.stringify([{ name: "a.stl", size: 7 }]));
   db.prepare("INSERT INTO collections (id, name) VALUES ('c', ?)").run(basename(folder));
-  put("Dragon/a.stl");
   expect((await preview({ mode: "incremental" })).body).toMatchObject({
     grouping: { projectFolderUnits: 0 },
     targetCollection: { id: "c", willCreate: false },

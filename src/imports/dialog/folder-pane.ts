@@ -26,12 +26,10 @@ export function initFolderPane(): void {
 
 // ---------- the folders ----------
 
-/** One path a line. A path that was copied in the file manager may stand in quotation marks. */
+/** One path a line, each once. A path that was copied in the file manager may stand in quotation marks. */
 export function readPathLines(text: string): string[] {
-  return text
-    .split("\n")
-    .map((line) => line.trim().replace(/^"(.*)"$/, "$1"))
-    .filter((line) => line !== "");
+  const paths = text.split("\n").map((line) => line.trim().replace(/^"(.*)"$/, "$1"));
+  return [...new Set(paths)].filter((path) => path !== "");
 }
 
 export function chosenFolders(): string[] {

@@ -12,7 +12,7 @@ function openFolder(reasons: readonly (string | null)[]) {
       const decisionKey = `k${index}`;
       const toAll = reason !== "primary_fingerprint_conflict" && decisions[ALL_NEW_CONTENT];
       const isOpen = reason && !decisions[decisionKey] && !toAll;
-      const decision = isOpen ? "review" : "create";
+      const decision = isOpen ? "review" : reason ? "create" : "reused";
       return { name: `Unit ${index}`, decisionKey, existingId: "old", decision, originalReason: reason, fileCount: 2 };
     });
     const items = files.map(({ decision, originalReason }, index) => ({
@@ -45,16 +45,22 @@ test("open questions come first, likely copies last among them, and an answered 
   const copy = "primary_fingerprint_conflict";
   const { sentTo } = openFolder([null, copy, name, name, "same_source_changed"]);
   await startFolderImport(["/shop"]);
-  expect(rows().map(describe)).toEqual(["Unit 2 ?", "Unit 3 ?", "Unit 4 ?", "Unit 1 ?", "Unit 0 ?"]);
+  expect(rows().map(describe)).toEqual(["Unit 2 ?", "Unit 3 ?", "Unit 4 ?", "Unit 1 ?", "Unit 0 Use existing"]);
 
   const useExisting = rows()[1]!.querySelector<HTMLElement>("[data-choice=reuse_existing]")!;
   useExisting.focus();
   await click(useExisting);
-  expect(rows().map(describe)).toEqual(["Unit 2 ?", "Unit 3 Use existing", "Unit 4 ?", "Unit 1 ?", "Unit 0 ?"]);
+  expect(rows().map(describe)).toEqual([
+    "Unit 2 ?",
+    "Unit 3 Use existing",
+    "Unit 4 ?",
+    "Unit 1 ?",
+    "Unit 0 Use existing",
+  ]);
   expect(document.activeElement).toBe(useExisting);
 
   await click(document.getElementById("preflight-keep-all-btn"));
-  const kept = ["Unit 1 ?", "Unit 0 ?", "Unit 2 Keep both", "Unit 3 Use existing", "Unit 4 Keep both"];
+  const kept = ["Unit 1 ?", "Unit 0 Use existing", "Unit 2 Keep both", "Unit 3 Use existing", "Unit 4 Keep both"];
   expect(rows().map(describe)).toEqual(kept);
   expect(document.getElementById("preflight-keep-all-btn")!.getAttribute("aria-pressed")).toBe("true");
 
@@ -71,7 +77,7 @@ test("open questions come first, likely copies last among them, and an answered 
 
 test("a long list says how many questions more there are, and each answer makes room for another one", async () => {
   openFolder(Array.from({ length: 146 }, () => "same_name_different_content"));
-  await startFolderImport(["/shop"]);
+  await startFolderImport(["/shop", "/shop"]); // named twice, it is one folder
   expect([rows().length, textOf("preflight-more-questions")]).toEqual([100, "…46 more questions"]);
   await click(rows()[0]!.querySelector("[data-choice=keep_both]"));
   expect([rows().length, textOf("preflight-more-questions")]).toEqual([101, "…45 more questions"]);

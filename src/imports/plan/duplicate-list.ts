@@ -54,7 +54,11 @@ function showRowsAnew(keepsPlaces: boolean): void {
   setHidden("preflight-questions", listed.length === 0);
   showRows(
     byId("preflight-duplicates"),
-    listed.map((candidate) => ({ candidate, choice: choiceFor(candidate) })),
+    // Of what is there already, nothing has to be chosen: the row says what will be.
+    listed.map((candidate) => ({
+      candidate,
+      choice: choiceFor(candidate) ?? (candidate.decision === "reused" ? "reuse_existing" : null),
+    })),
   );
   // For a single item, its own row is enough.
   setHidden("preflight-keep-all", found.filter(({ reason }) => isNewContent(reason)).length < 2);
