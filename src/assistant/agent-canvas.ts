@@ -1,4 +1,5 @@
 import { textOrEmpty } from "../../common/exact-record.ts";
+import { byId } from "../shell/element.ts";
 import type { ServerEvent } from "../shell/events/sse-bus.ts";
 import { tField, translate } from "../shell/i18n.ts";
 import { isShown } from "../shell/overlays/visibility.ts";
@@ -41,6 +42,8 @@ let cursorPlace: Point | null = null;
 let cursorTimer: ReturnType<typeof setTimeout> | undefined;
 /** By the two ids, whichever was named first. */
 const links = new Map<string, { ids: readonly [string, string]; line: SVGElement }>();
+/** Each places one frame anew. */
+const outlines = new Set<() => void>();
 const highlights = new Map<string, ReturnType<typeof setTimeout>>();
 
 /** Draws over the library what the assistant does there: nothing of it can be clicked. */
@@ -77,6 +80,11 @@ function bindAgentCanvasEvents(): void {
   const owner = handlers;
   window.__plivoraAgentCanvasOwnerV1 = owner;
   window.addEventListener("resize", () => owner.resize());
+  const library = byId("card-grid")?.parentElement;
+  if (library) {
+    new MutationObserver(() => owner.resize()).observe(library, { childList: true });
+    new ResizeObserver(() => owner.resize()).observe(library);
+  }
   for (const family of ["agent", "workflow", "model"] as const) {
     document.addEventListener(`sse:${family}`, (event) => owner[family]((event as CustomEvent<ServerEvent>).detail));
   }
@@ -162,8 +170,9 @@ function drawCardLink(from: string, to: string, strength = 0.65, lifetimeMs = 25
   addFor(line, lifetimeMs, () => links.delete(key));
 }
 
-/** Cards may have moved with the window; the links go with them. */
+/** Cards move with the window, and with the notices above them; links and frames go with them. */
 function followCards(): void {
+  for (const place of outlines) place();
   for (const { ids, line } of links.values()) {
     const [from, to] = ids.map(placeOfCard);
     if (!from || !to) continue;
@@ -173,19 +182,29 @@ function followCards(): void {
 }
 
 function outlineCardGroup(assetIds: readonly string[], label: string, lifetimeMs = 20_000): void {
-  const cards = assetIds.flatMap((id) => placeOfCard(id) ?? []);
-  if (cards.length < 2) return;
-  const left = Math.min(...cards.map((card) => card.left)) - OUTLINE_MARGIN_PX;
-  const top = Math.min(...cards.map((card) => card.top)) - OUTLINE_MARGIN_PX;
-  const width = Math.max(...cards.map((card) => card.right)) + OUTLINE_MARGIN_PX - left;
-  const height = Math.max(...cards.map((card) => card.bottom)) + OUTLINE_MARGIN_PX - top;
-  const name = svg("text", { x: left + 10, y: top - 5 });
+  const findCards = () => assetIds.flatMap((id) => placeOfCard(id) ?? []);
+  if (findCards().length < 2) return;
+  const frame = svg("rect", { rx: OUTLINE_MARGIN_PX });
+  const name = svg("text", {});
   name.textContent = label;
   const outline = svg("g", { class: "agent-outline" });
-  outline.append(svg("rect", { x: left, y: top, width, height, rx: OUTLINE_MARGIN_PX }), name);
-  addFor(outline, lifetimeMs);
+  outline.append(frame, name);
+  outlines.add(place);
+  place();
+  addFor(outline, lifetimeMs, () => outlines.delete(place));
   const timing = { delay: lifetimeMs - OUTLINE_FADE_MS, duration: OUTLINE_FADE_MS, fill: "forwards" } as const;
   outline.animate([{ opacity: 1 }, { opacity: 0 }], timing);
+
+  function place(): void {
+    const cards = findCards();
+    if (cards.length < 2) return;
+    const left = Math.min(...cards.map((card) => card.left)) - OUTLINE_MARGIN_PX;
+    const top = Math.min(...cards.map((card) => card.top)) - OUTLINE_MARGIN_PX;
+    const width = Math.max(...cards.map((card) => card.right)) + OUTLINE_MARGIN_PX - left;
+    const height = Math.max(...cards.map((card) => card.bottom)) + OUTLINE_MARGIN_PX - top;
+    setAttributes(frame, { x: left, y: top, width, height });
+    setAttributes(name, { x: left + 10, y: top - 5 });
+  }
 }
 
 /** A word that rises and fades. */
@@ -215,6 +234,7 @@ function updateCanvasVisibility(): void {
 function clearAgentCanvas(): void {
   clearTimeout(cursorTimer);
   links.clear();
+  outlines.clear();
   for (const assetId of [...highlights.keys()]) endHighlight(assetId);
   cursor.setAttribute("hidden", "");
   layer.replaceChildren(cursor);

@@ -22,6 +22,8 @@ interface Run {
   api?: PlivoraAPI;
   instance?: PluginInstance;
   isStopped: boolean;
+  /** Whoever wants it to end waits until it has, also when somebody else has asked for that before. */
+  end?: Promise<void>;
 }
 
 /** Stands in the address of all code, so that a page that is loaded anew loads the code anew, too. */
@@ -76,11 +78,15 @@ export class PluginLoader {
   async unload(pluginId: string): Promise<void> {
     const run = this.#runs.get(pluginId);
     if (!run) return;
-    this.#runs.delete(pluginId);
+    run.end ??= this.#end(run).finally(() => this.#runs.delete(pluginId));
+    await run.end;
+    this.#registry.clearInstance(pluginId);
+  }
+
+  async #end(run: Run): Promise<void> {
     run.isStopped = true;
     await deactivate(run);
     await run.api?._cleanup();
-    this.#registry.clearInstance(pluginId);
   }
 
   #requireDependencies(manifest: PluginManifest): void {

@@ -122,6 +122,24 @@ test("a plug-in that is switched off while it starts does nothing any more, and 
   await manager.removePlugin("slow");
 });
 
+test("a plug-in that takes its time to stop has stopped before it is started anew", async () => {
+  const steps: string[] = [];
+  let goOn = () => {};
+  const stopped = new Promise<void>((resolve) => (goOn = resolve));
+  const manifest = publish("lazy", {
+    activate: () => void steps.push("starts"),
+    deactivate: () => stopped.then(() => steps.push("has stopped")),
+  });
+  await manager.loadPlugin(manifest);
+  const removal = manager.removePlugin("lazy");
+  const restart = manager.loadPlugin(manifest);
+  await new Promise((resolve) => setTimeout(resolve)); // what doesn't wait would start now
+  goOn();
+  await Promise.all([removal, restart]);
+  expect(steps).toEqual(["starts", "has stopped", "starts"]);
+  expect(stateOf("lazy")).toEqual(["active", 0]);
+});
+
 test("a plug-in can keep what it likes in its own members", async () => {
   class Tidier extends PlivoraPlugin {
     override async activate() {

@@ -123,7 +123,10 @@ test("reset all takes back the page's own preferences and nothing else", async (
   await reset("#dlg-overlay:not([hidden]) .btn-cancel");
   await vi.waitFor(() => expect(document.querySelector("#dlg-overlay:not([hidden])")).toBeNull());
   expect(localStorage.getItem("qv-theme")).toBe("[]");
+  const reload = vi.fn();
+  vi.stubGlobal("location", { reload });
   await reset("#dlg-overlay:not([hidden]) .btn-danger");
   await vi.waitFor(() => expect(keys.filter((key) => localStorage.getItem(key))).toEqual([]));
   expect([localStorage.getItem("qv-bookmarks"), localStorage.getItem("qb_history")]).toEqual(["[]", "[]"]);
+  await vi.waitFor(() => expect(reload).toHaveBeenCalled());
 });

@@ -1,4 +1,3 @@
-import type { UnknownRecord } from "../../../common/exact-record.ts";
 import { listOf } from "../../../common/product/loose-values.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
 import type { PolicyDecision } from "../policy-engine.ts";
@@ -13,13 +12,11 @@ const MAX_NAMED_ASSETS = 50;
 export function markApprovalSteps(
   plan: WorkflowPlan,
   { decisions }: PolicyDecision,
-  argumentsOf: (step: WorkflowStep) => UnknownRecord,
+  settled: (step: WorkflowStep) => WorkflowStep,
 ): WorkflowPlan {
-  const steps = plan.steps.map((step, index) => {
-    return decisions[index]!.mode === "auto"
-      ? step
-      : { ...step, requiresApproval: true, agreedArgs: argumentsOf(step) };
-  });
+  const steps = plan.steps.map((step, index) =>
+    decisions[index]!.mode === "auto" ? step : { ...settled(step), requiresApproval: true },
+  );
   return { ...plan, steps };
 }
 
@@ -61,10 +58,10 @@ export function approvalResponse(runId: string, policy: PolicyDecision, required
 
 /** The assets that a step is about, as far as that is known before it runs. */
 function approvalAffectedNames(
-  { args, agreedArgs }: WorkflowStep,
+  { args, agreedIds }: WorkflowStep,
   getModelById: AssetServices["getModelById"],
 ): string[] {
-  const { id, assetId: target, modelId, ids, modelIds } = { ...args, ...agreedArgs };
+  const { id, assetId: target, modelId, ids, modelIds } = { ...args, ...agreedIds };
   const named = [id, target, modelId, ...listOf(ids), ...listOf(modelIds)].filter((value) => typeof value === "string");
   return [...new Set(named)].slice(0, MAX_NAMED_ASSETS).flatMap((assetId) => getModelById(assetId)?.name || []);
 }

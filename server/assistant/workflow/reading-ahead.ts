@@ -3,15 +3,18 @@ import { listReferredSteps, resolveArguments } from "./step-arguments.ts";
 import { callTool, type ToolServices } from "./step-tools.ts";
 import type { WorkflowPlan, WorkflowStep } from "./workflow-plan.ts";
 
+/** Arguments such as "id", "modelIds" and "asset_id": they say what a step is about, the others what becomes of it. */
+const NAMES_ITS_SUBJECT = /ids?$/i;
+
 /**
- * Runs those steps of a plan that only read and wait for nothing else, and answers what the arguments of the others are by
- * that; those that depend on more are left out. Fails when a step does, or when it hasn't found what another needs.
+ * Runs those steps of a plan that only read and wait for nothing else. Answers how another step reads with what they have
+ * found, as far as it doesn't depend on more. Fails when a step does, or when it hasn't found what another needs.
  */
 export async function readAhead(
   services: ToolServices,
   { steps }: WorkflowPlan,
   context: UnknownRecord,
-): Promise<(step: WorkflowStep) => UnknownRecord> {
+): Promise<(step: WorkflowStep) => WorkflowStep> {
   const outputs = new Map<string, unknown>();
   const sources = { context, outputOf: (stepId: string) => outputs.get(stepId) };
   const isReady = ({ id, tool, dependsOn, requiresApproval }: WorkflowStep) =>
@@ -27,8 +30,21 @@ export async function readAhead(
       }),
     );
   }
-  return ({ args }) => {
-    const known = Object.entries(args).filter(([, value]) => listReferredSteps(value).every((id) => outputs.has(id)));
-    return resolveArguments(Object.fromEntries(known), sources);
+  return (step) => {
+    const known = Object.entries(step.args).filter(([, value]) =>
+      listReferredSteps(value).every((id) => outputs.has(id)),
+    );
+    const resolved = Object.entries(resolveArguments(Object.fromEntries(known), sources));
+    return settleSubject(step, Object.fromEntries(resolved.filter(([name]) => NAMES_ITS_SUBJECT.test(name))));
   };
+}
+
+/**
+ * From now on the step is about these ids, whatever else is found later. What it writes of an asset, such as its tags and
+ * one more, is read anew when the step runs: the asset may have been edited by then. That has to belong to the same ids.
+ */
+function settleSubject(step: WorkflowStep, ids: UnknownRecord): WorkflowStep {
+  const args = { ...step.args, ...ids };
+  const readsMore = Object.values(args).some((value) => listReferredSteps(value).length > 0);
+  return readsMore ? { ...step, agreedIds: ids } : { ...step, args };
 }

@@ -59,11 +59,8 @@ export class WorkflowEngine {
     };
   }
 
-  /**
-   * Asks what the steps of a plan answer that only read, and follows the references to them: so the user can be told what
-   * the others are about. The answer has the arguments that can be told. Nothing of it is kept, and the run reads anew.
-   */
-  readAhead(plan: WorkflowPlan, inputContext: UnknownRecord): Promise<(step: WorkflowStep) => UnknownRecord> {
+  /** Finds out what the steps of a plan are about before anything happens, so that the user can be told and agree to it. */
+  readAhead(plan: WorkflowPlan, inputContext: UnknownRecord): Promise<(step: WorkflowStep) => WorkflowStep> {
     return readAhead(this.#services, plan, inputContext);
   }
 

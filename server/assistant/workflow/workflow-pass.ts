@@ -69,9 +69,9 @@ export async function runPass(services: PassServices & { runs: WorkflowRuns }, r
     tell("step_failed", { stepId, error });
   }
 
-  function argumentsOf({ args, agreedArgs = {} }: WorkflowStep) {
+  function argumentsOf({ args, agreedIds = {} }: WorkflowStep) {
     const resolved = resolveArguments(args, { context, outputOf: (stepId) => states.get(stepId)?.output });
-    const hasChanged = Object.entries(agreedArgs).some(([name, agreed]) => !isSameJson(resolved[name], agreed));
+    const hasChanged = Object.entries(agreedIds).some(([name, agreed]) => !isSameJson(resolved[name], agreed));
     if (hasChanged) throw new Error("What this step is about has changed since you were asked. Please ask again.");
     return resolved;
   }

@@ -20,8 +20,8 @@ export interface WorkflowStep {
   description: string;
   /** Values, or references to what other steps have answered: `step-arguments.ts` follows them. */
   args: UnknownRecord;
-  /** What the arguments stood for when the user was asked. The tool is called with nothing else. */
-  agreedArgs?: UnknownRecord;
+  /** The ids that the arguments led to when the user was asked. The tool is called for nothing else. */
+  agreedIds?: UnknownRecord;
   /** The steps that come first. */
   dependsOn: string[];
   critical: boolean;

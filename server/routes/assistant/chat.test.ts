@@ -92,15 +92,29 @@ test("who is asked about what a search has found reads its name, and nothing els
   expect(events.map(([type]) => type)).not.toContain("workflow.paused_for_approval");
 
   addAsset(db, { id: "b", name: "Dragon", addedAt: new Date().toISOString() });
-  expect((await approve(question.runId)).body).toMatchObject({ status: "failed" });
-  expect(library().map(({ deleted }) => deleted)).toEqual([0, 0]);
-
-  const { runId } = await chat("The dragon goes away");
-  expect((await approve(runId)).body).toMatchObject({ status: "done" });
+  expect((await approve(question.runId)).body).toMatchObject({ status: "done" });
   expect(library()).toMatchObject([
-    { id: "a", deleted: 0 },
-    { id: "b", deleted: 1 },
+    { id: "a", deleted: 1 },
+    { id: "b", deleted: 0 },
   ]);
+});
+
+test("what is edited while the question waits stays so, and no asset gets what belongs to another", async () => {
+  const { chat, proposes, ask, db } = await openChat();
+  const tags = ["$step_0.models.0.tags", "gift"];
+  proposes("Tag", [searchAndDelete[0]!, { tool: "update_model", args: { id: "$step_0.models.0.id", tags } }]);
+  const approve = async (runId: string) => (await ask(`POST /api/workflow/runs/${runId}/approve`, {})).body;
+  const tagsOfDragon = () => db.prepare("SELECT tags FROM models WHERE id = 'a'").pluck().get();
+  const { runId } = await chat("Tag the dragon");
+  db.prepare("UPDATE models SET tags = ?, name = 'Old Dragon' WHERE id = 'a'").run('["wood"]');
+  expect(await approve(runId)).toMatchObject({ status: "done" });
+  expect(tagsOfDragon()).toBe('["wood","gift"]');
+
+  const question = await chat("Tag the dragon");
+  addAsset(db, { id: "b", name: "Dragon", tags: ["metal"], addedAt: new Date().toISOString() });
+  const reason = "What this step is about has changed since you were asked. Please ask again.";
+  expect(await approve(question.runId)).toMatchObject({ replyKey: "agentReply.error", replyArgs: [reason] });
+  expect(tagsOfDragon()).toBe('["wood","gift"]');
 });
 
 const vain: [what: string, query: string, reason: string][] = [

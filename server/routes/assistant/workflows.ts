@@ -40,7 +40,9 @@ export function registerWorkflowRoutes(app: Express, ctx: Context): void {
     const stepId = bodyText(body, "stepId");
     const wanted = stepIds.length === 0 && stepId ? [stepId] : stepIds.map(String);
     const { approved, status, states } = await workflowEngine.approveSteps(String(params.id), wanted);
-    res.json({ ok: true, approved, status, actionsCount: countDone(states) });
+    const failed = Object.values(states).find((state) => state.status === "failed");
+    const reply = failed && { replyKey: "agentReply.error", replyArgs: [failed.error] };
+    res.json({ ok: true, approved, status, actionsCount: countDone(states), ...reply });
   });
 
   app.post(`${one}/cancel`, ({ params }, res) => {

@@ -1,6 +1,5 @@
 import { textsOf } from "../../../common/exact-record.ts";
 import { isAdmissionRefusal } from "../../plugins/admission-refusal.ts";
-import { reportPluginRuntimeState } from "../../plugins/runtime-state.ts";
 import { apiClient } from "../../shell/api.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { failureReason, reportFailure } from "../../shell/failure-reason.ts";
@@ -114,16 +113,10 @@ async function confirmPermissions({ pluginId, name, permissions }: InstalledPlug
   });
 }
 
-/**
- * Each needs those before it, so the first that may not run ends it. It stays installed, and its card says why. The server
- * has forgotten what an earlier version brings for products, and reads it anew when it hears that the plug-in runs.
- */
+/** Each needs those before it, so the first that may not run ends it. It stays installed, and its card says why. */
 async function startInstalled(pluginIds: readonly string[]): Promise<void> {
   try {
-    for (const pluginId of pluginIds) {
-      await startPlugin(pluginId);
-      await reportPluginRuntimeState(pluginId, { state: "active", lastError: null, crashCount: 0 });
-    }
+    for (const pluginId of pluginIds) await startPlugin(pluginId);
   } catch (error) {
     if (!isAdmissionRefusal(error)) throw error;
   }

@@ -29,7 +29,6 @@ export async function reloadPlugin(plugin: SwitchedPlugin): Promise<void> {
   await start(plugin, async () => {
     requirePluginManager();
     await startPlugin(plugin.id);
-    await reportState(plugin.id, { state: "active", lastError: null, crashCount: 0 });
     showToast(translate("settings.pluginReloaded"), "success");
   });
 }

@@ -144,6 +144,14 @@ test("a plug-in that fails once more is switched off, and the next try counts on
   expect(changes().slice(2)).toEqual([`POST /api/plugins/tidier/runtime-state ${report}`, "remove tidier"]);
 });
 
+test("the server hears that a plug-in runs that was switched on", async () => {
+  answers["/api/plugins/catalog?"] = { plugins: [{ ...tidier, enabled: false, state: "disabled" }] };
+  await press("#rp-refresh-btn");
+  await vi.waitFor(() => expect(card()).toContain("Enable"));
+  await press('#rp-list [data-action="toggle"]');
+  await vi.waitFor(() => expect(changes().at(-1)).toBe(nowActive("tidier")));
+});
+
 test("what is at work can't be pressed again, and a plug-in's own fault is told and stored in its words", async () => {
   answers["/api/plugins/catalog?"] = { plugins: [{ ...tidier, enabled: false }] };
   await press("#rp-refresh-btn");

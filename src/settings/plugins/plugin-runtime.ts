@@ -1,5 +1,6 @@
 import { isAdmissionRefusal } from "../../plugins/admission-refusal.ts";
 import type { PluginManager } from "../../plugins/plugin-manager.ts";
+import { reportPluginRuntimeState } from "../../plugins/runtime-state.ts";
 import { apiClient } from "../../shell/api.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -7,13 +8,17 @@ import { translate } from "../../shell/i18n.ts";
 /** The address of a plug-in on the server. */
 export const pluginPath = (pluginId: string) => `/api/plugins/${encodeURIComponent(pluginId)}`;
 
-/** Runs a plug-in as it is installed now, in the place of whatever ran of it before. */
+/**
+ * Runs a plug-in as it is installed now, in the place of whatever ran of it before. The server hears of it: it may still
+ * take the plug-in for switched off, and reads anew what an updated one brings for products.
+ */
 export async function startPlugin(pluginId: string): Promise<void> {
   const manager = window.pluginManager;
   if (!manager) return;
   await stopPlugin(pluginId);
   const manifest = await apiClient.get<object>(`${pluginPath(pluginId)}/manifest`);
   await asItsOwnFault(manager.loadPlugin(manifest));
+  await reportPluginRuntimeState(pluginId, { state: "active", lastError: null, crashCount: 0 });
 }
 
 /** Whatever the plug-in does about it, it is gone afterwards. */
