@@ -1,4 +1,5 @@
-import { isImageName } from "./file-kinds.ts";
+import { fileToType } from "../asset-types.ts";
+import { assetKindFromName, isImageName, type ProductFileKind } from "./file-kinds.ts";
 import { guessPictureRole, normalizeMediaRole, type ProductMediaItem, type ProductMediaRole } from "./product-media.ts";
 
 interface Picture {
@@ -8,6 +9,15 @@ interface Picture {
   role?: unknown;
   localName?: string | null;
   name?: string;
+}
+
+/**
+ * What a file is to a product. An SVG or a TIFF counts as a picture only once the product has it as one; that goes with it
+ * into other libraries.
+ */
+export function kindOfFile({ localName, name = "" }: Picture, item?: Pick<ProductMediaItem, "kind">): ProductFileKind {
+  const fileName = localName || name;
+  return item?.kind === "image" && fileToType(fileName) === "image" ? "image" : assetKindFromName(fileName);
 }
 
 /**

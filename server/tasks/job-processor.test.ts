@@ -35,8 +35,8 @@ afterEach(() => {
 
 test("the most urgent job comes first, then the oldest; those of plug-ins that aren't allowed wait", () => {
   const blocked = addJob({ priority: 9, actor_type: "plugin", actor_id: "off" });
-  addJob({ createdAt: "2030-01-01" });
-  const older = addJob({ createdAt: "2020-01-01" });
+  const older = addJob({ createdAt: "2030-01-01" });
+  addJob({ createdAt: "2020-01-01" });
   const allowed = addJob({ priority: 5, actor_type: "plugin", actor_id: "on" });
   addJob({ priority: 99, type: "image.watermark" });
 

@@ -7,7 +7,7 @@ export type IsPluginReleaseAllowed = (pluginId: string) => boolean;
 
 type WaitingJob = Pick<JobRow, "id" | "actor_type" | "actor_id">;
 
-/** Whoever works jobs off begins with the most urgent one, and of equally urgent ones with the oldest. */
+/** The most urgent first, and of equally urgent ones the oldest. */
 const ORDER = "ORDER BY priority DESC, createdAt, id";
 
 /** Without this index, a worker that asks for a job reads all that wait, whatever they are: after an import, 100,000. */
@@ -15,12 +15,12 @@ export function indexWaitingJobs(db: Database): void {
   db.exec("CREATE INDEX IF NOT EXISTS idx_job_next ON job_queue(type, status, priority DESC, createdAt, id)");
 }
 
-/** The next job of these types that nobody has begun and that may run now. */
-export function selectEligiblePendingJob(
+/** The id of the next job for a worker that can do these types. */
+export function findNextJob(
   db: Database,
   types: readonly string[],
   isPluginReleaseAllowed: IsPluginReleaseAllowed,
-): JobRow | null {
+): number | undefined {
   // Only within one type does the index give the order.
   const waiting = prepared<[string], WaitingJob>(
     db,
@@ -31,11 +31,27 @@ export function selectEligiblePendingJob(
     `,
   );
   const firstOfEach = types.map((type) => firstAllowed(waiting.iterate(type), isPluginReleaseAllowed)?.id);
-  const first = prepared<[string], JobRow>(
+  return prepared<[string], { id: number }>(
     db,
-    `SELECT * FROM job_queue WHERE id IN (SELECT value FROM json_each(?)) ${ORDER} LIMIT 1`,
+    `SELECT id FROM job_queue WHERE id IN (SELECT value FROM json_each(?)) ${ORDER} LIMIT 1`,
+  ).get(JSON.stringify(firstOfEach))?.id;
+}
+
+/** The next job of these types for the server itself. Of equally urgent ones, the order of their ids counts, not the clock. */
+export function selectEligiblePendingJob(
+  db: Database,
+  types: readonly string[],
+  isPluginReleaseAllowed: IsPluginReleaseAllowed,
+): JobRow | null {
+  const pending = prepared<[string], JobRow>(
+    db,
+    `
+      SELECT * FROM job_queue
+      WHERE type IN (SELECT value FROM json_each(?)) AND status = 'pending'
+      ORDER BY priority DESC, id
+    `,
   );
-  return first.get(JSON.stringify(firstOfEach)) ?? null;
+  return firstAllowed(pending.iterate(JSON.stringify(types)), isPluginReleaseAllowed);
 }
 
 /** The next job of a type that its own module works off. It counts as begun. */
@@ -55,7 +71,10 @@ export function takeNextJob(
 }
 
 /** The first job that may run now. */
-function firstAllowed(jobs: Iterable<WaitingJob>, isPluginReleaseAllowed: IsPluginReleaseAllowed): WaitingJob | null {
+function firstAllowed<Job extends WaitingJob>(
+  jobs: Iterable<Job>,
+  isPluginReleaseAllowed: IsPluginReleaseAllowed,
+): Job | null {
   const refused = new Set<string>(); // the answer takes reading the plug-in's files, and it may have thousands of jobs
   for (const job of jobs) {
     if (job.actor_type !== "plugin") return job;

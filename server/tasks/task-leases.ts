@@ -4,7 +4,7 @@ import { equalInConstantTime } from "../core/constant-time.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { BatchTask, TaskProgress } from "./batch-task.ts";
 import { readTask, reportJob } from "./job-queue.ts";
-import { type IsPluginReleaseAllowed, selectEligiblePendingJob } from "./next-job.ts";
+import { findNextJob, type IsPluginReleaseAllowed } from "./next-job.ts";
 import { capabilitiesNotListed, leaseInvalid, readIdentifier, readInteger, readObject } from "./worker-input.ts";
 import { markAlive, requireWorker } from "./worker-registry.ts";
 
@@ -65,9 +65,8 @@ export function createTaskLeases({
     const seconds = readInteger(leaseSeconds, "leaseSeconds", LEASE_SECONDS);
     const types = wantedCapabilities(db, worker.worker_id, capabilities);
     if (countLeases(db, worker.worker_id) >= worker.max_concurrency) return null;
-    const job = selectEligiblePendingJob(db, types, isPluginReleaseAllowed);
-    if (!job) return null;
-    const jobId = job.id;
+    const jobId = findNextJob(db, types, isPluginReleaseAllowed);
+    if (jobId === undefined) return null;
     const lease = db.transaction(() => grantLease(db, jobId, worker.worker_id, seconds)).immediate();
     if (!lease) return null;
     emitEvent("job.started", "worker", worker.worker_id, { jobId, attempt: lease.attempt });

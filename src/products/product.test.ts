@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import type { Asset } from "../shell/assets/library-records.ts";
 import { applyRoles } from "./editing/picture-roles.ts";
-import { countPictures, countRole, findMainPicture, toProduct } from "./product.ts";
+import { countPictures, countRole, findMainPicture, picturesOf, toProduct } from "./product.ts";
 
 const file = (name: string, more: Partial<AssetFileEntry> = {}) => ({
   name,
@@ -53,6 +53,15 @@ test("a linked picture without a file that the page can show is there all the sa
   const media = applyRoles(product, ({ asset }) => (asset.id === "lamp" ? "gallery_image" : "size_chart"));
   const again = toProduct(asset("lamp", [file("lamp.png")], media), [inPlace, drawing]);
   expect(again.files.map(({ role }) => role)).toEqual(["gallery_image", "size_chart", "size_chart"]);
+
+  // In another library, a package's files are the product's own.
+  const own = media.map(({ assetId: _, ...item }) => item);
+  const elsewhere = toProduct(asset("lamp", [file("lamp.png"), file("photo.png"), file("logo.svg")], own), []);
+  expect(picturesOf(elsewhere).map(({ role, url }) => [role, url])).toEqual([
+    ["gallery_image", "/downloads/lamp.png"],
+    ["size_chart", "/downloads/photo.png"],
+    ["size_chart", null],
+  ]);
 });
 
 test("a picture that nobody has described is guessed by its name, and is never a document", () => {

@@ -1,7 +1,7 @@
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { findDescribedFiles } from "../../common/product/described-files.ts";
 import { assetKindFromName, type ProductFileKind } from "../../common/product/file-kinds.ts";
-import { decidePictureRoles } from "../../common/product/picture-roles.ts";
+import { decidePictureRoles, kindOfFile } from "../../common/product/picture-roles.ts";
 import type { ProductMediaItem, ProductMediaRole } from "../../common/product/product-media.ts";
 import { type ProductPackRecord, readProductRecord } from "../../common/product/product-record.ts";
 import { filePreviewUrl, isLocalFile } from "../detail/asset-files.ts";
@@ -38,13 +38,16 @@ export function toProduct(asset: Asset, linkedAssets: readonly Asset[]): Product
   });
   const described = findDescribedFiles(asset.id, record.media ?? [], owned);
   const itemOf = new Map([...described].map(([item, file]) => [file, item]));
-  const pictures = owned.filter(({ kind }) => kind === "image");
-  const pictureRoles = decidePictureRoles(pictures.map((one) => ({ ...one.file, item: itemOf.get(one) })));
-  const roleOf = new Map(pictures.map((picture, index) => [picture, pictureRoles[index]]));
-  const files = owned.map((one) => {
+  const found = owned.map((one) => {
     const { asset, file, kind, url } = one;
-    return { asset, file, kind, url, role: roleOf.get(one) ?? ROLES_BY_KIND[kind], item: itemOf.get(one) };
+    const item = itemOf.get(one);
+    const isUnshownPicture = kind !== "image" && kindOfFile(file, item) === "image";
+    return { asset, file, item, ...(isUnshownPicture ? { kind: "image" as const, url: null } : { kind, url }) };
   });
+  const pictures = found.filter(({ kind }) => kind === "image");
+  const pictureRoles = decidePictureRoles(pictures.map(({ file, item }) => ({ ...file, item })));
+  const roleOf = new Map(pictures.map((picture, index) => [picture, pictureRoles[index]]));
+  const files = found.map((one) => ({ ...one, role: roleOf.get(one) ?? ROLES_BY_KIND[one.kind] }));
   return { asset, record, linkedAssets, files };
 }
 

@@ -2,7 +2,7 @@ import { isPlainRecord } from "../../../common/exact-record.ts";
 import { normalizeVariants, type ProductVariant } from "../../../common/product/product-variants.ts";
 import { attributesOf, parseProductPrice } from "../readers/product-object-reader.ts";
 import { numberOf } from "../readers/shop-values.ts";
-import type { DataRecord } from "../text/decoded-data.ts";
+import { type DataRecord, firstSet } from "../text/decoded-data.ts";
 
 /**
  * The variants of a shop in the form in which the library stores them: it refuses a whole product for a price that is a
@@ -25,6 +25,13 @@ function withPlainValues({ inventoryQuantity, inventory_quantity, ...variant }: 
     ...variant,
     price: price !== undefined && price >= 0 ? price : undefined,
     stock: stock !== undefined && stock >= 0 && Number.isInteger(stock) ? stock : undefined,
+    image: addressOf(variant.image),
     attributes: attributesOf(variant.attributes),
   };
+}
+
+/** Some shops describe the picture, where others only say where it is. */
+function addressOf(image: unknown): unknown {
+  const first = Array.isArray(image) ? image[0] : image;
+  return isPlainRecord(first) ? firstSet(first.src, first.url) : first;
 }

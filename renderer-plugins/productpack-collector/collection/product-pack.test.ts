@@ -111,7 +111,7 @@ test("variants come in a form that the library takes, with all that it can keep 
   const variants = [
     { name: "Red", sku: "M1", price: { amount: "44,50", currencyCode: "EUR" }, stock: "3", barcode: 7 },
     { name: "Blue", sku: "m1", price: "$12.50", inventory_quantity: 2.5, attributes: [{ name: "Size", value: "L" }] },
-    { name: "Green", price: { text: "on request" }, stock: "many" },
+    { name: "Green", price: { text: "on request" }, stock: "many", image: { src: "green.png", alt: "Green" } },
     { price: -1, stock: -1 },
     ["Black"],
   ];
@@ -119,7 +119,7 @@ test("variants come in a form that the library takes, with all that it can keep 
   expect(pack.variants).toEqual([
     { title: "Red", sku: "M1", price: 44.5, stock: 3, barcode: 7 },
     { title: "Blue", price: 12.5, attributes: { Size: "L" } },
-    { title: "Green" },
+    { title: "Green", image: "green.png" },
   ]);
   expect(validateProductVariantSchema(pack.variants)).toEqual([]);
 });

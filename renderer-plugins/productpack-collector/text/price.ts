@@ -1,6 +1,6 @@
 /**
  * The amount that a price names, whichever way its country writes it: "1.299,00 €", "1 299,00 €", "$1,299.00" and
- * "1'299.00" are all 1299, "12,50" is 12.5. A point without a comma is always a decimal point.
+ * "1'299.00" are all 1299, "12,50" is 12.5. A single point without a comma is always a decimal point.
  */
 export function numberFromPrice(value: unknown): number | undefined {
   if (typeof value === "number") return finite(value);
@@ -20,11 +20,13 @@ const WITHOUT_CENTS = String.raw`(?<![.,]\d\d?),\s?[-–—]`;
 export const AMOUNT = String.raw`(?:${GROUPED}|\d)(?:[\d.,]*\d)?(?:${WITHOUT_CENTS})?`;
 const SIGNED_AMOUNT = new RegExp(`-?${AMOUNT}`);
 const GROUPED_BY_COMMAS = /^-?\d{1,3}(?:,\d{3})+,?$/;
+const GROUPED_BY_POINTS = /^-?\d{1,3}(?:\.\d{3}){2,}$/;
 
 function withDecimalPoint(written: string): string {
   const number = written.replace(/(?!^)[^\d.,]/g, "");
   const comma = number.lastIndexOf(",");
   const point = number.lastIndexOf(".");
+  if (GROUPED_BY_POINTS.test(number)) return number.replaceAll(".", "");
   const commasGroup = point >= 0 ? comma < point : GROUPED_BY_COMMAS.test(number);
   return commasGroup ? number.replaceAll(",", "") : number.replaceAll(".", "").replaceAll(",", ".");
 }

@@ -1,6 +1,7 @@
+import { fileToType } from "../../../common/asset-types.ts";
 import { findDescribedFiles } from "../../../common/product/described-files.ts";
 import { assetKindFromName, type ProductFileKind } from "../../../common/product/file-kinds.ts";
-import { decidePictureRoles } from "../../../common/product/picture-roles.ts";
+import { decidePictureRoles, kindOfFile } from "../../../common/product/picture-roles.ts";
 import { guessMediaRole, normalizeMediaRole, type ProductMediaItem } from "../../../common/product/product-media.ts";
 import { createDistinctNames } from "../../files/free-name.ts";
 import type { ProductAsset } from "../product-asset.ts";
@@ -31,7 +32,7 @@ export function describeEntries(
 ): Partial<ProductMediaItem>[] {
   const described = findDescribedFiles(productId, media, attachments);
   const itemOf = new Map([...described].map(([item, file]) => [file, item]));
-  const pictures = attachments.filter((file) => kindOf(file) === "image");
+  const pictures = attachments.filter(isPicture);
   const pictureRoles = decidePictureRoles(pictures.map((file) => ({ ...file, item: itemOf.get(file) })));
   const roleOf = new Map(pictures.map((picture, index) => [picture, pictureRoles[index]!]));
   const items = attachments.map((file, index) => {
@@ -41,7 +42,7 @@ export function describeEntries(
       id: `${source}_${index + 1}`,
       role: roleOf.get(file) ?? (role ? normalizeMediaRole(role) : guessMediaRole(localName || name)),
       ...itemOf.get(file),
-      kind: kindOf(file),
+      kind: kindOfFile(file, itemOf.get(file)),
       path: entryNames[index]!,
       name,
       localName: localName ?? undefined,
@@ -50,6 +51,11 @@ export function describeEntries(
     };
   });
   return [...items, ...media.filter((item) => !described.has(item))];
+}
+
+/** Also of a format that products call mere data, such as SVG: what the user sees as a picture is no document elsewhere. */
+function isPicture({ localName, name }: Attachment): boolean {
+  return fileToType(localName || name) === "image";
 }
 
 function kindOf({ localName, name }: Attachment): ProductFileKind {

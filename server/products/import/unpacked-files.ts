@@ -51,7 +51,7 @@ export async function unpackProductFiles(
     const checksum = await extract(asset, join(folder, localName));
     const role = guessMediaRole({ role: item.role, name }, counts.images);
     files.push({ name, downloaded: true, localName, size: checksum.bytes, url: null, role, checksum });
-    media.push({ ...item, ...ownerOf(item, productId), path: asset.name, name, localName, checksum });
+    media.push({ role, ...item, ...ownerOf(item, productId), path: asset.name, name, localName, checksum });
     const kind = assetKindFromName(firstText(item.localName, item.name) ?? asset.name);
     counts[COUNTED_AS[kind] ?? "raw"]++;
   }

@@ -3,37 +3,37 @@ import { Failure } from "../../../common/failure.ts";
 import { isEmpty, numberOf } from "../../../common/product/loose-values.ts";
 import { type ProductVariantIssue, validateProductVariantSchema } from "../../../common/product/product-variants.ts";
 
-type Form = "a number" | "a text" | "a text or a list" | "a list" | "a list of objects" | "an object";
-
-const FITS: Record<Form, (value: unknown) => boolean> = {
-  "a number": (value) => typeof value !== "boolean" && numberOf(value) !== undefined,
-  "a text": (value) => typeof value !== "object",
-  "a text or a list": (value) => !isPlainRecord(value),
-  "a list": Array.isArray,
-  "a list of objects": (value) => Array.isArray(value) && value.every(isPlainRecord),
-  "an object": isPlainRecord,
-};
-
 /** What a product's record would leave out, or garble, when it has another form. */
-const FORMS: Readonly<Record<string, Form>> = {
-  price: "a number",
-  stock: "a number",
-  weightG: "a number",
-  weight: "a number",
-  dimensions: "a text",
-  tags: "a text or a list",
-  platformIntent: "a text or a list",
-  attributes: "an object",
-  variants: "a list of objects",
-  listings: "a list",
-  media: "a list",
-  logistics: "an object",
-  source: "an object",
-  "logistics.weightG": "a number",
-  "logistics.weight": "a number",
-};
+const FORMS = [
+  {
+    form: "a number",
+    fits: (value: unknown) => typeof value !== "boolean" && numberOf(value) !== undefined,
+    fields: ["price", "stock", "weightG", "weight", "logistics.weightG", "logistics.weight"],
+  },
+  {
+    form: "a text",
+    fits: (value: unknown) => typeof value !== "object",
+    fields: [
+      ...["title", "description", "sku", "parentSku", "brand", "category", "shopName", "sourceUrl"],
+      ...["currency", "stockStatus", "variants.title", "variants.sku", "variants.image"],
+      ...["dimensions", "shipsFrom", "packageSize", "shippingClass"].flatMap((name) => [name, `logistics.${name}`]),
+    ],
+  },
+  {
+    form: "a text or a list",
+    fits: (value: unknown) => !isPlainRecord(value),
+    fields: ["tags", "platformIntent"],
+  },
+  { form: "a list", fits: Array.isArray, fields: ["listings", "media"] },
+  {
+    form: "a list of objects",
+    fits: (value: unknown) => Array.isArray(value) && value.every(isPlainRecord),
+    fields: ["variants"],
+  },
+  { form: "an object", fits: isPlainRecord, fields: ["attributes", "logistics", "source", "variants.attributes"] },
+] as const;
 
-const unreadable = (field: string, form: Form) =>
+const unreadable = (field: string, form: string) =>
   new Failure(400, `${field} must be ${form}.`, { code: "PRODUCTPACK_FIELD_INVALID", detail: { field } });
 export const invalidVariants = (issues: readonly ProductVariantIssue[]) =>
   new Failure(400, "ProductPack variants failed validation.", {
@@ -46,11 +46,19 @@ export const invalidVariants = (issues: readonly ProductVariantIssue[]) =>
  * would take away what is stored. An empty one is meant to do that.
  */
 export function requireReadableFields(metadata: UnknownRecord): void {
-  for (const [field, form] of Object.entries(FORMS)) {
-    const [name, inside] = field.split(".") as [string, string?];
-    const value = inside ? ownField(recordOrEmpty(metadata[name]), inside) : ownField(metadata, name);
-    if (!isEmpty(value) && !FITS[form](value)) throw unreadable(field, form);
+  for (const { form, fits, fields } of FORMS) {
+    for (const field of fields) {
+      if (!valuesOf(metadata, field).every((value) => isEmpty(value) || fits(value))) throw unreadable(field, form);
+    }
   }
   const issues = validateProductVariantSchema(metadata.variants).filter(({ code }) => code === "not_finite");
   if (issues.length > 0) throw invalidVariants(issues);
+}
+
+/** A field inside a list has a value for each member. */
+function valuesOf(metadata: UnknownRecord, field: string): unknown[] {
+  const [name, inside] = field.split(".") as [string, string?];
+  const value = ownField(metadata, name);
+  if (!inside) return [value];
+  return (Array.isArray(value) ? value : [value]).map((owner) => ownField(recordOrEmpty(owner), inside));
 }

@@ -108,6 +108,10 @@ const unreadable: [field: string, metadata: object][] = [
   ["attributes", { attributes: "colour: red" }],
   ["variants", { variants: "red, blue" }],
   ["variants", { variants: ["red", "blue"] }],
+  ["variants.attributes", { variants: [{ title: "Red", attributes: "size: L" }] }],
+  ["currency", { currency: { code: "EUR" } }],
+  ["shipsFrom", { shipsFrom: { country: "DE" } }],
+  ["logistics.dimensions", { logistics: { dimensions: { x: 1, y: 2, z: 3 } } }],
   ["media", { media: "photo.jpg" }],
 ];
 for (const [field, metadata] of unreadable) {
@@ -121,7 +125,7 @@ for (const [field, metadata] of unreadable) {
       media: ["a.png"],
     };
     const { assetId } = run("create_package", {
-      metadata: { ...stored, logistics: { weightG: 5, dimensions: "1 x 2" } },
+      metadata: { ...stored, logistics: { weightG: 5, dimensions: "1 x 2", shipsFrom: "DE" } },
     });
     const before = read(assetId);
     const refusal = expect.objectContaining({

@@ -86,13 +86,23 @@ test("a product leaves with the files of all that belongs to it, and what was sa
   });
 });
 
-test("the first picture is the main one, also behind a model", async () => {
+test("the first picture is the main one, also behind a model, and a drawing is a picture, too", async () => {
   const { db, DIRS, exportAndRead } = await startExport();
-  const files = ["lamp.stl", "photo.png"].map((name) => ({ name, localName: name, downloaded: true }));
+  const files = ["lamp.stl", "text.svg", "photo.png"].map((name) => ({ name, localName: name, downloaded: true }));
   db.prepare("UPDATE models SET files = ? WHERE id = 'lamp-0001'").run(JSON.stringify(files));
-  putFile(join(DIRS.downloads, "lamp/lamp.stl"), "model");
+  for (const name of ["lamp.stl", "text.svg"]) putFile(join(DIRS.downloads, "lamp", name), name);
   const { product } = await exportAndRead();
-  expect(product.media).toMatchObject([{ role: "document" }, { role: "main_image" }, { role: "detail_image" }, {}]);
+  const roles = (product.media as { role: string }[]).map(({ role }) => role);
+  expect(roles.slice(0, 4)).toEqual(["document", "gallery_image", "main_image", "detail_image"]);
+
+  const media = [{ name: "text.svg", kind: "image", role: "main_image" }];
+  db.prepare("UPDATE models SET properties_json = ? WHERE id = 'lamp-0001'").run(JSON.stringify({ media }));
+  expect((await exportAndRead()).product.media).toMatchObject([
+    { kind: "3d_model" },
+    { kind: "image", role: "main_image" },
+    { kind: "image", role: "gallery_image" },
+    { kind: "image", role: "gallery_image" },
+  ]);
 });
 
 test("the digests of a package are those of its content, also when a file goes away meanwhile", async () => {

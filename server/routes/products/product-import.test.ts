@@ -119,6 +119,14 @@ for (const way of ["upload", "body"] as const) {
   });
 }
 
+test("where a package doesn't say what its pictures are for, the first one is the main one, also behind a model", async () => {
+  const { db, ways } = await startImports();
+  const files = { "assets/a.stl": binaryStl(), "assets/mug - Copy.png": png(), "assets/text.png": png(2, 2) };
+  const { body } = await ways.body.send(packProduct({ files }));
+  const { media } = readAssetDetail(db, body.id)!.properties as { media: { role: string }[] };
+  expect(media.map(({ role }) => role)).toEqual(["document", "main_image", "gallery_image"]);
+});
+
 test("a product that is there already is recognised, whichever way it comes", async () => {
   const { db, ways, names } = await startImports();
   const first = (await ways.upload.send(lamp)).body;
