@@ -29,7 +29,7 @@ const UNWANTED_FEATURES = [
   "OptimizationHints",
 ];
 
-const noBrowser = () => new Error("There is no browser of the Chromium family. CHROMIUM_PATH can name one.");
+const noBrowser = () => new Error("Install Chromium, Chrome or Edge, or name one in CHROMIUM_PATH.");
 const cannotStart = (executable = "") => new Error(`The browser can't be started: ${executable}`);
 
 /** Starts a browser with a profile of its own and without a window. It ends with this process, even when that is killed. */
