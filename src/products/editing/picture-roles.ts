@@ -18,6 +18,7 @@ export function createPictureRoles(saveButton: HTMLElement, onChange: () => void
   const root = el("section", { id: "_qv-media-roles", hidden: true }, title, rows, saveButton);
   /** What the user has chosen and not saved yet, by the picture's key. */
   const choices = new Map<string, ProductMediaRole>();
+  const selects = new Map<ProductFile, HTMLSelectElement>();
   let product: Product;
   const part: EditedPart = { isDirty: () => choices.size > 0, takeEdit };
   return { root, part, show, chooseMainPicture };
@@ -26,16 +27,29 @@ export function createPictureRoles(saveButton: HTMLElement, onChange: () => void
     product = shown;
     const pictures = picturesOf(product);
     root.hidden = pictures.length === 0;
+    selects.clear();
     rows.replaceChildren(...pictures.map(createRow));
+    showChoices();
+  }
+
+  function showChoices(): void {
+    for (const [picture, select] of selects) select.value = roleOf(picture);
   }
 
   /** Takes the first picture; false when there is none. */
   function chooseMainPicture(): boolean {
     const [first] = picturesOf(product);
     if (!first) return false;
-    choices.set(keyOf(first), "main_image");
+    choose(first, "main_image");
     show(product);
     return true;
+  }
+
+  /** There is one main picture: the one before becomes one of the others. */
+  function choose(picture: ProductFile, role: ProductMediaRole): void {
+    const former = picturesOf(product).filter((other) => role === "main_image" && roleOf(other) === "main_image");
+    for (const other of former) choices.set(keyOf(other), "gallery_image");
+    choices.set(keyOf(picture), role);
   }
 
   function takeEdit(): TakenEdit {
@@ -52,9 +66,10 @@ export function createPictureRoles(saveButton: HTMLElement, onChange: () => void
     const name = fileDisplayName(picture.file);
     const options = PRODUCTPACK_MEDIA_ROLES.map((role) => el("option", { value: role }, mediaRoleLabel(role)));
     const select = el("select", { "aria-label": name }, ...options);
-    select.value = roleOf(picture);
+    selects.set(picture, select);
     select.addEventListener("change", () => {
-      choices.set(keyOf(picture), select.value as ProductMediaRole);
+      choose(picture, select.value as ProductMediaRole);
+      showChoices();
       onChange();
     });
     return el(
