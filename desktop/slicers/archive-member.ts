@@ -1,8 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { mkdirSync, realpathSync } from "node:fs";
-import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { readArchiveAddress } from "../../common/archive-address.ts";
+import { requireDeclaredSize } from "../../server/files/archive-reader.ts";
 import { ARCHIVE_SAFETY_DEFAULTS } from "../../server/files/archive-safety.ts";
 import { baseNameOf } from "../../server/formats/drag-file.ts";
 import { getCachedZip } from "../../server/formats/zip-cache.ts";
@@ -25,8 +26,14 @@ export async function extractArchiveMember(
   const archive = await grants.authorizeDesktopTarget(from, archivePath, "file", "archive");
   const entry = archive && (await getCachedZip(archive)).find(entryName);
   if (!entry) return null;
+  requireDeclaredSize(entry, ARCHIVE_SAFETY_DEFAULTS.maxEntryBytes);
   const path = desktopExtractionFile(folders.dragTemp, entryName);
-  await writeFile(path, await entry.read(ARCHIVE_SAFETY_DEFAULTS.maxEntryBytes), { flag: "wx" });
+  try {
+    await writeFile(path, entry.streamAsDeclared(), { flag: "wx" });
+  } catch (error) {
+    await rm(dirname(path), { recursive: true, force: true });
+    throw error;
+  }
   return path;
 }
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { processorSeconds } from "../../testing/processor-time.ts";
 import { redactDiagnosticText } from "./diagnostic-redaction.ts";
 
 const texts = [
@@ -23,3 +24,8 @@ for (const [text, redacted] of texts) {
     expect(redactDiagnosticText(text)).toBe(redacted);
   });
 }
+
+test.each(["a.", "cookie="])("a long text of %j is told as quickly as any other", async (piece) => {
+  const text = piece.repeat(200_000 / piece.length);
+  expect(await processorSeconds(() => redactDiagnosticText(text))).toBeLessThan(1);
+});

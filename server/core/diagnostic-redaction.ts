@@ -1,7 +1,8 @@
-const ADDRESS = /\b[a-z][a-z0-9+.-]*:\/\/[^\s<>"']+/gi;
+/** No scheme is longer. Without an end, each letter of "a.a.a…" would be the start of a search through all that follow. */
+const ADDRESS = /\b[a-z][a-z0-9+.-]{0,63}:\/\/[^\s<>"']+/gi;
 const BEARER = /\bBearer\s+[^\s,;"']+/gi;
 /** A header with several cookies, each of which may be a login. */
-const COOKIES = /(cookie\s*[:=]\s*)[^\s,;"']+(?:;\s*[^\s=,;"']+=[^\s,;"']*)+/gi;
+const COOKIES = /(cookie\s*[:=]\s*)[^\s,;"']+((?:;\s*[^\s=,;"']+=[^\s,;"']*)*)/gi;
 const NAMED_SECRET =
   /((?:password|passwd|access[_-]?token|refresh[_-]?token|token|api[_-]?key|authorization|cookie|secret)["']?\s*[:=]\s*)(?:"(?:[^"\\\r\n]|\\.)*"|"[^"\r\n]*"|'[^'\r\n]*'|(?:(?:Basic|Token|PluginSession)\s+)?[^\s,;]+)/gi;
 /** In JSON, each backslash is two. */
@@ -15,7 +16,7 @@ export function redactDiagnosticText(value: unknown): string {
   return toText(value)
     .replace(ADDRESS, addressWithoutSecrets)
     .replace(BEARER, "Bearer [redacted]")
-    .replace(COOKIES, "$1[redacted]")
+    .replace(COOKIES, (header, name, others) => (others ? `${name}[redacted]` : header))
     .replace(NAMED_SECRET, "$1[redacted]")
     .replace(WINDOWS_USER, "$1[user]")
     .replace(HOME_USER, "$1[user]");

@@ -5,8 +5,15 @@ import { hostname, networkInterfaces } from "node:os";
 /** What leads to this computer or to its neighbours, wherever it stands. */
 const PRIVATE_SUBNETS = [
   ...["0.0.0.0/8", "10.0.0.0/8", "100.64.0.0/10", "127.0.0.0/8", "169.254.0.0/16", "172.16.0.0/12", "192.168.0.0/16"],
-  ...["::/127", "fc00::/7", "fe80::/10"],
+  ...["::/127", "fd00::/8", "fe80::/10"],
 ];
+/**
+ * No real network uses these. Programs that take all traffic of this computer through a proxy name one of them for each
+ * outside host, and are joined to them by a network of their own.
+ */
+const STAND_INS = new BlockList();
+STAND_INS.addSubnet("198.18.0.0", 15, "ipv4");
+STAND_INS.addSubnet("fc00::", 8, "ipv6");
 
 const refused = () => new Error("This address leads into the own network.");
 
@@ -30,11 +37,16 @@ export const lookUpOutside: LookupFunction = (host, options, answer) => {
 
 /** Made anew each time: networks come and go. */
 function ownNetwork(): BlockList {
-  const joined = Object.values(networkInterfaces()).flatMap((addresses) => addresses ?? []);
   const list = new BlockList();
-  for (const subnet of [...PRIVATE_SUBNETS, ...joined.map(({ cidr }) => cidr)]) {
-    const [address = "", prefix] = subnet?.split("/") ?? [];
-    if (address) list.addSubnet(address, Number(prefix), familyOf(address));
+  const addSubnet = (subnet: string) => {
+    const [address = "", prefix] = subnet.split("/");
+    list.addSubnet(address, Number(prefix), familyOf(address));
+  };
+  PRIVATE_SUBNETS.forEach(addSubnet);
+  for (const { address, cidr } of Object.values(networkInterfaces()).flatMap((addresses) => addresses ?? [])) {
+    const family = familyOf(address);
+    list.addAddress(address, family);
+    if (cidr && !STAND_INS.check(address, family)) addSubnet(cidr);
   }
   return list;
 }

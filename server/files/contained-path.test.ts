@@ -2,6 +2,7 @@ import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { processorSeconds } from "../../testing/processor-time.ts";
 import { containedPath, isReallyWithin, safeJoin } from "./contained-path.ts";
 
 const refusals = {
@@ -45,4 +46,10 @@ test("a library that is itself reached through a link keeps its files", () => {
   putFile(join(folder, "disk/a.stl"));
   symlinkSync(join(folder, "disk"), join(folder, "library"));
   expect(containedPath(join(folder, "library"), "a.stl")).toBe(join(folder, "library/a.stl"));
+});
+
+test("a hostile name of a hundred thousand folders is looked at no longer than any other", async () => {
+  const folder = createTestFolder();
+  const name = `${"a/".repeat(100_000)}x.stl`;
+  expect(await processorSeconds(() => containedPath(folder, name))).toBeLessThan(2);
 });

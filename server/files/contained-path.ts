@@ -1,5 +1,5 @@
 import { readlinkSync, realpathSync } from "node:fs";
-import { basename, dirname, join, resolve, sep } from "node:path";
+import { join, parse, resolve, sep } from "node:path";
 
 /** The absolute path of a relative name strictly below a folder. Links are not looked at: `containedPath` does that too. */
 export function safeJoin(base: string, rel: string | null | undefined): string {
@@ -40,14 +40,35 @@ function isBelow(folder: string, path: string): boolean {
 
 /** The real path, also of what doesn't exist yet: a link to a missing file counts, since writing would create that file. */
 function followLinks(path: string): string {
+  const whole = realPath(path);
+  if (whole !== null) return whole;
+  const { root } = parse(path);
+  const parts = path.slice(root.length).split(sep);
+  let folder = realpathSync.native(root);
+  // Downwards, since nothing lies below what is missing: a hostile name can go on for a hundred thousand folders.
+  for (const [index, part] of parts.entries()) {
+    const next = join(folder, part);
+    const found = realPath(next);
+    if (found === null) return placeOfMissing(next, folder, parts.slice(index + 1).join(sep));
+    folder = found;
+  }
+  return folder; // it was made meanwhile
+}
+
+/** Where a missing file or folder will be, and what lies below it. */
+function placeOfMissing(missing: string, folder: string, below: string): string {
+  const target = linkTarget(missing);
+  return target === null ? join(missing, below) : followLinks(resolve(folder, target, below));
+}
+
+/** Null for what is missing. */
+function realPath(path: string): string | null {
   try {
     return realpathSync.native(path);
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "ENOENT" || dirname(path) === path) throw error;
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+    return null;
   }
-  const parent = followLinks(dirname(path));
-  const target = linkTarget(path);
-  return target === null ? join(parent, basename(path)) : followLinks(resolve(parent, target));
 }
 
 function linkTarget(path: string): string | null {

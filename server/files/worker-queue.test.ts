@@ -42,3 +42,16 @@ test("a thread that ends by itself costs no more than the job it had", async () 
   expect(await enqueue("last")).toBe("last");
   await vi.waitFor(async () => expect(await enqueue("kept")).toBe("kept")); // it is a moment until the end is known
 });
+
+test("the start of a thread takes nothing of a job's time, and goes on when nobody waits for that job", async () => {
+  const worker = `
+    const { parentPort } = require("node:worker_threads");
+    let jobs = 0;
+    parentPort.on("message", (job) => setTimeout(() => parentPort.postMessage([job, ++jobs]), job === "start" ? 3000 : 0));`;
+  const { href } = pathToFileURL(putFile(join(createTestFolder(), "slow.js"), worker));
+  const enqueue = createWorkerQueue(href.replace(/\.js$/, ""), { firstJob: "start" });
+  const left = enqueue("left", { signal: AbortSignal.timeout(500) });
+  const next = enqueue("next", { timeoutMs: 2500 });
+  await expect(left).rejects.toThrow();
+  expect(await next).toEqual(["next", 2]);
+});

@@ -10,6 +10,8 @@ export interface WorkerQueueOptions {
   idleMs?: number;
   /** Files lie outside of the heap: only a hostile one makes a thread need more than usual. */
   heapMib?: number;
+  /** What each new thread does first. It may take its time: the limits of the job that the thread is for don't hold yet. */
+  firstJob?: unknown;
 }
 
 /** What holds for one job alone. */
@@ -29,7 +31,7 @@ const threadEnded = () => new Error("The thread ended before it had an answer.")
  */
 export function createWorkerQueue(
   module: string,
-  { timeoutMs: usualTimeoutMs = 120_000, idleMs = 5_000, heapMib = 512 }: WorkerQueueOptions = {},
+  { timeoutMs: usualTimeoutMs = 120_000, idleMs = 5_000, heapMib = 512, firstJob }: WorkerQueueOptions = {},
 ): (job: unknown, limits?: JobLimits) => Promise<unknown> {
   const inTurn = oneAtATime();
   let thread: Worker | undefined;
@@ -39,19 +41,26 @@ export function createWorkerQueue(
   async function ask(job: unknown, { timeoutMs = usualTimeoutMs, signal }: JobLimits): Promise<unknown> {
     signal?.throwIfAborted();
     clearTimeout(idle);
+    try {
+      if (!thread && firstJob !== undefined) await answerTo(firstJob, [AbortSignal.timeout(usualTimeoutMs)]);
+      signal?.throwIfAborted();
+      return await answerTo(job, [AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]);
+    } finally {
+      thread?.unref();
+      idle = setTimeout(endThread, idleMs).unref();
+    }
+  }
+
+  async function answerTo(job: unknown, ends: AbortSignal[]): Promise<unknown> {
     thread ??= startThread();
     thread.ref();
     try {
-      const ends = [AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])];
       const answer = once(thread, "message", { signal: AbortSignal.any(ends) });
       thread.postMessage(job);
       return (await answer)[0];
     } catch (error) {
       endThread();
       throw error;
-    } finally {
-      thread?.unref();
-      idle = setTimeout(endThread, idleMs).unref();
     }
   }
 

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
-import { mkdirSync } from "node:fs";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type ArchiveMember, archiveAddress } from "../../common/archive-address.ts";
 import { safeJoin } from "../files/contained-path.ts";
-import { replaceFile } from "../files/replace-file.ts";
+import { temporaryPath } from "../files/temporary-file.ts";
 
 /** Which entry the plain name in the drag folder stands for. */
 const owners = new Map<string, string>();
@@ -19,7 +19,10 @@ export function baseNameOf(entryName: string): string {
  * The page remembers that path, so it must go on standing for this entry: a second one of the same name gets a folder
  * of its own.
  */
-export function writeDragFile({ archivePath, entryName }: ArchiveMember, content: Uint8Array): string {
+export async function writeDragFile(
+  { archivePath, entryName }: ArchiveMember,
+  content: AsyncIterable<Buffer>,
+): Promise<string> {
   const name = baseNameOf(entryName);
   const address = archiveAddress({ archivePath, entryName });
   const plainName = name.toLowerCase(); // some file systems don't tell "A.stl" from "a.stl"
@@ -28,8 +31,16 @@ export function writeDragFile({ archivePath, entryName }: ArchiveMember, content
   const dragFolder = join(tmpdir(), "plivora-drag");
   const folder = owners.get(plainName) === address ? dragFolder : join(dragFolder, digest(address));
   const path = safeJoin(folder, name);
-  mkdirSync(folder, { recursive: true });
-  replaceFile(path, content, { durable: false });
+  await mkdir(folder, { recursive: true });
+  // Another program may still be reading what was dragged out before: it keeps that.
+  const temporary = temporaryPath(folder);
+  try {
+    await writeFile(temporary, content, { flag: "wx" });
+    await rename(temporary, path);
+  } catch (error) {
+    await rm(temporary, { force: true });
+    throw error;
+  }
   return path;
 }
 

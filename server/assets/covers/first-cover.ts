@@ -14,6 +14,11 @@ export interface CoverServices {
   downloadToFile: OutboundHttp["downloadToFile"];
 }
 
+/** No real cover is larger. */
+const MAX_COVER_BYTES = 50 * 1024 * 1024;
+/** A host could else hold up the asset for ever, a byte at a time. */
+const MAX_DURATION_MS = 120_000;
+
 const DATA_URL_PREFIX = /^data:image\/[\w.+-]+;base64,/;
 
 /** Stages the cover of an asset that is being made, and answers its file name. */
@@ -30,7 +35,12 @@ export async function stageFirstCover(
   if (coverUrl && URL.canParse(coverUrl)) {
     return stage(assetId + extensionOf(coverUrl), (path) =>
       // Whoever names it may have it from a web page.
-      downloadToFile(coverUrl, path, { retries: 0, outsideOnly: true }),
+      downloadToFile(coverUrl, path, {
+        retries: 0,
+        maxBytes: MAX_COVER_BYTES,
+        signal: AbortSignal.timeout(MAX_DURATION_MS),
+        outsideOnly: true,
+      }),
     );
   }
   return null;

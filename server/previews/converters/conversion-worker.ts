@@ -8,6 +8,7 @@ import { tessellateIges, tessellateStep } from "./cad-tessellation.ts";
 import { dxfToSvg } from "./dxf-to-svg.ts";
 import { tessellateFreeCad } from "./freecad-document.ts";
 import { hpglToSvg } from "./hpgl-to-svg.ts";
+import { withOpenCascade } from "./opencascade.ts";
 import { tessellate3dm } from "./rhino-meshes.ts";
 import type { ShapeHealth } from "./shape-health.ts";
 
@@ -34,7 +35,11 @@ const conversions = {
 };
 export type Conversions = typeof conversions;
 
-answerJobs(conversions);
+/** What can be done before there is a file. */
+const preparations = { startOpenCascade: () => withOpenCascade(() => {}) };
+export type Preparations = typeof preparations;
+
+answerJobs({ ...conversions, ...preparations });
 
 function convert(read: (bytes: Buffer) => Uint8Array | Promise<Uint8Array>) {
   return async ({ path, entry }: SourceFile) =>

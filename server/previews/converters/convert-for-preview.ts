@@ -1,6 +1,6 @@
 import { createLimitedJobRunner } from "../../files/worker-jobs.ts";
 import { createPayloadCache } from "../../formats/payload-cache.ts";
-import type { Conversions, SourceFile } from "./conversion-worker.ts";
+import type { Conversions, Preparations, SourceFile } from "./conversion-worker.ts";
 
 export type ConvertibleFormat = keyof Conversions;
 
@@ -26,8 +26,13 @@ const runConversion = createLimitedJobRunner<Conversions>(WORKER, { timeoutMs: 6
 const runPictureConversion = createLimitedJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
 /** So can a damaged Rhino file its reader. */
 const runRhinoConversion = createLimitedJobRunner<Conversions>(WORKER, { timeoutMs: 60_000 });
-/** What reads solids takes seconds to start. */
-const runSolidConversion = createLimitedJobRunner<Conversions>(WORKER, { idleMs: 5 * 60_000 });
+/** What reads solids takes seconds to start, on a busy computer half a minute: no file is to blame for that. */
+const START_OPEN_CASCADE: { name: keyof Preparations; input: [] } = { name: "startOpenCascade", input: [] };
+const runSolidConversion = createLimitedJobRunner<Conversions>(WORKER, {
+  timeoutMs: 5 * 60_000,
+  idleMs: 5 * 60_000,
+  firstJob: START_OPEN_CASCADE,
+});
 /** Large ones can take minutes. A small one that does is damaged, and holds up all others. */
 const solidTimeout = (sizeBytes: number) => (sizeBytes < 1024 * 1024 ? 60_000 : 5 * 60_000);
 

@@ -1,5 +1,6 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { Readable } from "node:stream";
 import { expect, test } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
@@ -119,6 +120,10 @@ test("a cover is fetched from its address; without one the asset is made all the
   const { ask, DIRS } = await startAssets();
   const site = (await openOutsideWorld()).host("photos.example");
   site.get("/a.b/:name", (_req, res) => void res.send("picture"));
+  site.get("/endless.png", (_req, res) => {
+    const piece = Buffer.alloc(1024 * 1024);
+    Readable.from(Array(200).fill(piece)).pipe(res);
+  });
   site.get("/inside.png", (_req, res) => res.redirect(`${home}/a.png`));
   const home = await serve((_req, res) => void res.end("secret"));
   const address = "http://photos.example";
@@ -126,7 +131,13 @@ test("a cover is fetched from its address; without one the asset is made all the
   const fetched = await coverOf(`${address}/a.b/photo.webp!small`);
   expect(fetched.cover).toBe(`${fetched.id}.webp`);
   expect(readFileSync(join(DIRS.covers, fetched.cover), "utf8")).toBe("picture");
-  for (const missing of [`${address}/gone.png`, `${address}/inside.png`, `${home}/a.png`, "no address"])
+  for (const missing of [
+    `${address}/gone.png`,
+    `${address}/endless.png`,
+    `${address}/inside.png`,
+    `${home}/a.png`,
+    "no address",
+  ])
     expect((await coverOf(missing)).cover).toBeNull();
 });
 

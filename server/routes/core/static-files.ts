@@ -11,7 +11,6 @@ import { findEncodedFile } from "../../files/encoded-name.ts";
 import type { RouteContext } from "../../route-context.ts";
 
 const PAGE_FOLDER = fileURLToPath(new URL("app", builtFolder));
-const PAGE = join(PAGE_FOLDER, "index.html");
 const SANDBOX_WORKER = join(PAGE_FOLDER, PLUGIN_SANDBOX_PATH);
 const THREE_FOLDER = dirname(createRequire(import.meta.url).resolve("three"));
 const ONLY_FILES = { dotfiles: "ignore", fallthrough: true, index: false, redirect: false } as const;
@@ -29,7 +28,8 @@ export function registerPage(app: Express): void {
 }
 
 function lockPage(res: ServerResponse, path: string): void {
-  if (path === PAGE) res.setHeaders(new Map(Object.entries(OUT_OF_FRAMES)));
+  // Every file: on Windows and macOS, "INDEX.HTML" is the page, too.
+  res.setHeaders(new Map(Object.entries(OUT_OF_FRAMES)));
   // What a worker may do is decided by the answer with its script.
   if (path === SANDBOX_WORKER) res.setHeader("Content-Security-Policy", PLUGIN_SANDBOX_POLICY);
 }

@@ -1,7 +1,9 @@
 import { randomBytes } from "node:crypto";
-import { createWriteStream, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { once } from "node:events";
+import { createWriteStream, readdirSync, readFileSync, readlinkSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { get } from "node:http";
 import { basename, join } from "node:path";
-import { memoryUsage } from "node:process";
+import process, { memoryUsage, platform } from "node:process";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { expect, test } from "vitest";
@@ -18,9 +20,11 @@ async function serveLibrary(DIRS?: { downloads: string }) {
   const address = await serveRoutes((app) =>
     registerZipEntryRoutes(app, { ...library, DIRS: { ...library.DIRS, ...DIRS } }),
   );
+  const addressOf = (path: string) => `${address}/api/zip-entry?${new URLSearchParams({ path })}`;
   return {
     ...library,
-    read: (path: string) => fetch(`${address}/api/zip-entry?${new URLSearchParams({ path })}`),
+    addressOf,
+    read: (path: string) => fetch(addressOf(path)),
     extract: async (path: string) => {
       const headers = { "Content-Type": "application/json" };
       const request = { method: "POST", headers, body: JSON.stringify({ path }) };
@@ -30,6 +34,15 @@ async function serveLibrary(DIRS?: { downloads: string }) {
       }>;
     },
   };
+}
+
+/** Nothing for a file that has been closed meanwhile. */
+function linkTarget(path: string): string | undefined {
+  try {
+    return readlinkSync(path);
+  } catch {
+    return undefined;
+  }
 }
 
 test("an entry is answered as it lies in the archive, with the type of its name", async () => {
@@ -77,6 +90,23 @@ test("a small archive with a huge picture is read no faster than somebody takes 
   }
   expect(bytes).toBe(160 * MIB);
   expect(most).toBeLessThan(80 * MIB);
+});
+
+test.runIf(platform === "linux")("whoever leaves before an entry has come leaves no archive open", async () => {
+  const { DATA_DIR, addressOf } = await serveLibrary();
+  const archive = putFile(join(DATA_DIR, "a.zip"), zip({ "a.png": Buffer.alloc(64 * 1024 * 1024) }));
+  const warnings: Error[] = [];
+  const note = (warning: Error) => warnings.push(warning);
+  process.on("warning", note);
+  for (let visitor = 0; visitor < 8; visitor++) {
+    const request = get(addressOf(`${archive}::a.png`)).on("error", () => {});
+    await once(request, "finish");
+    request.destroy();
+  }
+  const openFiles = () => readdirSync("/proc/self/fd").map((file) => linkTarget(`/proc/self/fd/${file}`));
+  await expect.poll(openFiles).not.toContain(archive);
+  process.off("warning", note);
+  expect(warnings).toEqual([]); // what is forgotten is closed some time, too, but Node complains
 });
 
 test("an entry that isn't what the archive says is never taken for whole", async () => {

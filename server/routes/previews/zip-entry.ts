@@ -2,6 +2,7 @@ import type { OutgoingHttpHeaders } from "node:http";
 import { pipeline } from "node:stream/promises";
 import type { Express, Response } from "express";
 import { Failure } from "../../../common/failure.ts";
+import { requireDeclaredSize } from "../../files/archive-reader.ts";
 import { baseNameOf, writeDragFile } from "../../formats/drag-file.ts";
 import { findArchive, isArchiveAddress } from "../../formats/preview-source.ts";
 import { getCachedZip } from "../../formats/zip-cache.ts";
@@ -20,7 +21,7 @@ const CONTENT_TYPES: Readonly<Record<string, string>> = {
   ".jpg": "image/jpeg",
 };
 
-/** No real file is larger, and its whole content has to fit into memory. */
+/** No real file is larger, but a hostile one of a few megabytes could fill the disk. */
 const MAX_ENTRY_BYTES = 1024 * 1024 * 1024;
 
 /** The files inside the library's archives, one by one. */
@@ -50,7 +51,8 @@ export function registerZipEntryRoutes(app: Express, ctx: Context): void {
         noAddress: "Invalid path",
         noEntry: "Entry not found",
       });
-      res.json({ tempPath: writeDragFile(member, await entry.read(MAX_ENTRY_BYTES)) });
+      requireDeclaredSize(entry, MAX_ENTRY_BYTES);
+      res.json({ tempPath: await writeDragFile(member, entry.streamAsDeclared()) });
     }),
   );
 
@@ -66,14 +68,18 @@ export function registerZipEntryRoutes(app: Express, ctx: Context): void {
 /** A small archive can hold a gigabyte: what isn't taken yet isn't unpacked either. */
 async function sendPieces(res: Response, content: AsyncIterable<Buffer>, headers: OutgoingHttpHeaders): Promise<void> {
   const pieces = content[Symbol.asyncIterator]();
-  const first = await pieces.next(); // a small one is whole by then: when it is damaged, the answer can still say so
-  res.writeHead(200, headers);
-  const all = async function* () {
-    if (!first.done) yield first.value;
-    yield* { [Symbol.asyncIterator]: () => pieces };
-  };
-  // What proves damaged later is broken off, so that nobody takes it for whole. Whoever leaves needs no answer.
-  await pipeline(all, res).catch(() => {});
+  try {
+    const first = await pieces.next(); // a small one is whole by then: when it is damaged, the answer can still say so
+    res.writeHead(200, headers);
+    const all = async function* () {
+      if (!first.done) yield first.value;
+      yield* { [Symbol.asyncIterator]: () => pieces };
+    };
+    // What proves damaged later is broken off, so that nobody takes it for whole. Whoever leaves needs no answer.
+    await pipeline(all, res).catch(() => {});
+  } finally {
+    await pieces.return?.(); // whoever leaves before the second piece would else leave the archive open
+  }
 }
 
 /** From the last dot on, also where nothing stands before it. */

@@ -69,18 +69,21 @@ test("a damaged solid costs the covers of others half a minute, and its conversi
     files: [{ name: id, localName: `${id}.igs`, downloaded: true }],
   }));
   initAutoCover({ ...standBy, getModels: () => solids });
-  let given: AbortSignal | undefined;
+  const given: AbortSignal[] = [];
   vi.mocked(renderThumbnail).mockImplementation((url, _extension, _size, signal) => {
     if (!url.includes("damaged")) return Promise.resolve("data:image/jpeg;base64,AA==");
-    given = signal;
+    given.push(signal!);
     return new Promise(() => {});
   });
   scheduleAutoCovers(null);
   await vi.advanceTimersByTimeAsync(25_000);
   expect(apiClient.patch).not.toHaveBeenCalled();
-  expect(given!.aborted).toBe(false);
+  expect(given[0]!.aborted).toBe(false);
   await vi.advanceTimersByTimeAsync(30_000);
-  expect(given!.aborted).toBe(true);
+  expect(given[0]!.aborted).toBe(true);
   const covered = vi.mocked(apiClient.patch).mock.calls.map(([path]) => path);
   expect(covered).toEqual(["/api/models/good/cover", "/api/models/better/cover"]);
+
+  await vi.advanceTimersByTimeAsync(200_000); // the server may have been busy otherwise, but not twice
+  expect(given.map(({ aborted }) => aborted)).toEqual([true, true]);
 });

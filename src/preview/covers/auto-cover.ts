@@ -27,6 +27,8 @@ let isRunning = false;
 let isPaused = false;
 /** One that has given no picture won't give a better one until the next start. */
 const triedIds = new Set<string>();
+/** Those that the server hadn't converted in time. */
+const lateIds = new Set<string>();
 
 export function initAutoCover(given: typeof app): void {
   app = given;
@@ -72,7 +74,11 @@ function makeCover(assetId: string, { type, url }: CoverSource): Promise<boolean
   if (type === "img-local" || type === "img-zip") return coverFromImage(assetId, url);
   const extension = previewUrlExtension(url);
   const make = () => saveGeneratedCover(assetId, url, extension);
-  return CONVERTED_BY_SERVER.includes(formatRegistry.get(extension)?.thumbnail) ? inTurn(make) : make();
+  return isConvertedByServer(extension) ? inTurn(make) : make();
+}
+
+function isConvertedByServer(extension: string): boolean {
+  return CONVERTED_BY_SERVER.includes(formatRegistry.get(extension)?.thumbnail);
 }
 
 function coverFromImage(assetId: string, url: string): Promise<boolean> {
@@ -83,14 +89,17 @@ function coverFromImage(assetId: string, url: string): Promise<boolean> {
   });
 }
 
-function saveGeneratedCover(assetId: string, url: string, extension: string): Promise<boolean> {
+async function saveGeneratedCover(assetId: string, url: string, extension: string): Promise<boolean> {
   const tooLate = new AbortController();
-  const timeUp = delay(LONGEST_RENDER_MS).then(() => {
-    tooLate.abort(); // else the server goes on converting the file while others wait
-    return false;
-  });
+  const timeUp = delay(LONGEST_RENDER_MS).then(() => "late" as const);
   const save = saveCover(assetId, () => renderThumbnail(url, extension, autoCoverSize, tooLate.signal));
-  return Promise.race([save, timeUp]);
+  const outcome = await Promise.race([save, timeUp]);
+  if (outcome !== "late") return outcome;
+  tooLate.abort(); // else the server goes on converting the file while others wait
+  // It may have been busy with another file, or with its own start: each gets a second try.
+  if (isConvertedByServer(extension) && !lateIds.has(assetId)) triedIds.delete(assetId);
+  lateIds.add(assetId);
+  return false;
 }
 
 /** False when there is no picture, when it can't be saved, or when the asset has got a cover in the meantime. */
