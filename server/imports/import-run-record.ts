@@ -21,6 +21,8 @@ export interface ImportRunItem {
   status: ImportOutcome | "pending";
   assetId: string | null;
   existingId: string | null;
+  /** As it is called now; null when it has gone. */
+  existingName: string | null;
   reason: string | null;
   error: string | null;
 }

@@ -1,12 +1,15 @@
 import { expect, test } from "vitest";
 import { type ImportReceipt, normalizeImportReceipt } from "../../common/import-contracts.ts";
+import { addAsset } from "../../testing/assets.ts";
 import { openTestLibrary } from "../../testing/library.ts";
 import { createImportRunStore, type ReportedOutcome } from "./import-run-store.ts";
 
 const PLAN = { planId: "run", entrypoint: "folder-scan", items: [{ key: "a" }, { key: "b" }, { key: "c" }] };
 
 function startRun() {
-  const store = createImportRunStore(openTestLibrary());
+  const db = openTestLibrary();
+  addAsset(db, { id: "old", name: "Lamp" });
+  const store = createImportRunStore(db);
   store.create(PLAN);
   store.start("run");
   return store;
@@ -30,7 +33,7 @@ test("a run shows how far it is, and ends with its receipt", () => {
     remaining: 1,
     currentItemId: null,
     items: [
-      { itemId: "a", status: "reused", existingId: "old", reason: "content_match", error: null },
+      { itemId: "a", status: "reused", existingId: "old", existingName: "Lamp", error: null },
       { itemId: "b", status: "imported", assetId: "new" },
       { itemId: "c", status: "pending" },
     ],

@@ -2,6 +2,7 @@ import { apiClient } from "../shell/api.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
 import { translate } from "../shell/i18n.ts";
 import { confirmDialog } from "../shell/overlays/dialogs.ts";
+import { showToast } from "../shell/toast.ts";
 
 let app: Pick<AppContext, "fetchModels" | "getTrashLength" | "getSelectedIds"> = standBy;
 
@@ -27,8 +28,9 @@ export async function emptyTrash(): Promise<void> {
   const title = translate("emptyTrashTitle");
   const question = translate("confirmEmptyTrash", app.getTrashLength());
   if (!(await confirmDialog(question, { title, confirmText: title, danger: true }))) return;
-  await apiClient.delete("/api/trash");
+  const { filesFailedToDelete } = await apiClient.delete<{ filesFailedToDelete: number }>("/api/trash");
   app.getSelectedIds().clear();
+  if (filesFailedToDelete > 0) showToast(translate("trashKept", filesFailedToDelete), "warning");
   await app.fetchModels();
 }
 

@@ -112,11 +112,12 @@ export const importPlan = {
     (count: Count) =>
       counted(
         count,
-        "item seems to be damaged or incomplete. It will be imported as it is; see Packages.",
-        "items seem to be damaged or incomplete. They will be imported as they are; see Packages.",
+        "item seems to be damaged or incomplete. It will be imported as it is.",
+        "items seem to be damaged or incomplete. They will be imported as they are.",
       ),
-    (count: Count) => `${grouped(count)} 个条目可能已损坏或不完整，将按原样导入，详见“模型包”。`,
+    (count: Count) => `${grouped(count)} 个条目可能已损坏或不完整，将按原样导入。`,
   ],
+  "importPreflight.seePackages": ["What is missing stands below, under “Packages”.", "缺少的内容见下方“模型包”。"],
 
   "importPreflight.keepAllTitle": ["New, but with the name of another asset", "内容是新的，但与其他素材同名"],
   "importPreflight.keepAllHint": [

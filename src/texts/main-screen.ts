@@ -94,6 +94,15 @@ export const mainScreen = {
     (count: Count) => `Empty the trash? ${counted(count, "asset")} will be deleted permanently.`,
     (count: Count) => `清空回收站？其中的 ${grouped(count)} 个素材将被永久删除。`,
   ],
+  trashKept: [
+    (count: Count) =>
+      counted(
+        count,
+        "asset stays in the trash: one of its files can't be removed.",
+        "assets stay in the trash: some of their files can't be removed.",
+      ),
+    (count: Count) => `${grouped(count)} 个素材仍在回收站中：部分文件无法删除。`,
+  ],
 
   // projects and smart views
   deleteFolderTitle: ["Delete project", "删除项目"],

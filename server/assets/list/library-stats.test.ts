@@ -20,6 +20,9 @@ function openCounted() {
     ...{ id: "trashed", deleted: true, source: "shop", printCount: 1, files, tags: ["red"] },
     ...{ collectionId: "printed", inbox_status: "inbox", addedAt: daysAgo(1) },
   });
+  // What is being deleted for good is in neither place any more.
+  for (const id of ["purged", "emptied"]) addAsset(db, { id, deleted: true, files, collectionId: "printed" });
+  db.exec("UPDATE models SET deleted = 2 WHERE id = 'purged'; UPDATE models SET deleted = 3 WHERE id = 'emptied'");
   return db;
 }
 

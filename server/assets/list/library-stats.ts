@@ -40,15 +40,15 @@ export function readLibraryStats(db: Database): LibraryStats {
 }
 
 /**
- * Counts the assets outside the trash as all less the trashed ones: either is quickly found in an index, while the two
- * conditions together take a walk through the whole table.
+ * Counts the live assets as all less those in the trash or just being deleted: either is quickly found in an index, while
+ * the two conditions together take a walk through the whole table.
  */
 function countLive(db: Database, condition: string): number {
   return readNumber(
     db,
     `
       SELECT (SELECT COUNT(*) FROM models WHERE ${condition})
-        - (SELECT COUNT(*) FROM models WHERE deleted = 1 AND +(${condition}))
+        - (SELECT COUNT(*) FROM models WHERE deleted > 0 AND +(${condition}))
     `,
   );
 }
@@ -64,7 +64,7 @@ function countLiveBy(
       FROM (
         SELECT ${column} AS value, COUNT(*) AS part FROM models GROUP BY ${column}
         UNION ALL
-        SELECT ${column}, -COUNT(*) FROM models WHERE deleted = 1 GROUP BY +${column}
+        SELECT ${column}, -COUNT(*) FROM models WHERE deleted > 0 GROUP BY +${column}
       )
       GROUP BY value
       HAVING SUM(part) > 0

@@ -13,7 +13,7 @@ function openFilledLibrary() {
     INSERT INTO collections (id, name, type, rules) VALUES
       ('shelf', 'Shelf', 'normal', '[]'),
       ('smart', 'Smart', 'smart', '[{"field":"tag","op":"has","value":"dragon"},{"field":"rating","op":"lte","value":"4"}]'),
-      ('inches', 'Inches', 'smart', '[{"field":"tag","op":"has","value":"8\\" ring"}]')
+      ('inches', 'Inches', 'smart', '[{"field":"tag","op":"eq","value":"8\\" ring"}]')
   `);
   addAsset(db, {
     id: "dragon",

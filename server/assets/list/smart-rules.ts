@@ -23,7 +23,7 @@ export function appendSmartRules(conds: string[], params: unknown[], storedRules
 }
 
 function smartCondition({ field, op, value }: SmartRule): [text: string, ...values: unknown[]] | null {
-  if (field === "tag" && op === "has") return ["models.tags LIKE ?", containsTag(value)];
+  if (field === "tag" && (op === "has" || op === "eq")) return ["models.tags LIKE ?", containsTag(value)];
   if (field === "tag" && op === "not") return ["models.tags NOT LIKE ?", containsTag(value)];
   if (field === "source") return ["models.source = ?", value];
   if (field === "rating" && Object.hasOwn(RATING_OPERATORS, op)) {

@@ -75,7 +75,8 @@ function progressLine(record: ExportProgress): string {
     : translate("export.progressDetail", doneFiles(record), totalFiles, currentFile ?? "");
 }
 
-function receiptLine({ exportedFiles = 0, failedFiles = 0, skippedAssets = 0 }: ExportProgress): string {
+function receiptLine({ status, exportedFiles = 0, failedFiles = 0, skippedAssets = 0 }: ExportProgress): string {
+  if (status === "skipped") return ""; // all assets count as left out then, those with files, too
   return translate("export.receiptDetail", exportedFiles, failedFiles, skippedAssets);
 }
 

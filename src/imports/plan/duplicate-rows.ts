@@ -25,6 +25,8 @@ const CHOICES: readonly {
 /** One duplicate, with the asset that it looks like and what can be done about it. */
 export function createDuplicateRow(decisionKey: string) {
   let candidate: DuplicateCandidate;
+  /** Of the existing asset: the plans of single files don't tell it. */
+  let foundName = "";
   const title = el("p", { className: "hint num" });
   const incoming = el("p", { className: "cut" });
   const existing = el("p", { className: "cut hint" });
@@ -57,9 +59,10 @@ export function createDuplicateRow(decisionKey: string) {
     const isPlanned = existingId.startsWith("preview-");
     existing.textContent = translate(
       isPlanned ? "importPreflight.duplicateInImport" : "importPreflight.duplicateExisting",
-      existingName || translate("settings.existingEntry"),
+      existingName || foundName || translate("settings.existingEntry"),
     );
     existing.title = existing.textContent;
+    if (!isPlanned && !existingName && !foundName) void findName(existingId);
     compareButton.hidden = isPlanned;
     compareButton.textContent = translate("importPreflight.duplicateCompare");
     for (const { choice, key, button } of choices) {
@@ -68,11 +71,19 @@ export function createDuplicateRow(decisionKey: string) {
     }
   }
 
+  async function findName(existingId: string): Promise<void> {
+    const asset = await readAsset(existingId).catch(() => null); // "Compare" says that it has gone
+    if (!asset?.name) return;
+    foundName = asset.name;
+    existing.textContent = translate("importPreflight.duplicateExisting", foundName);
+    existing.title = existing.textContent;
+  }
+
   async function compare(): Promise<void> {
     const { existingId, fileCount, size } = candidate;
     comparison.textContent = translate("importPreflight.duplicateComparing");
     try {
-      const asset = await apiClient.get<Asset>(`/api/models/${encodeURIComponent(existingId)}`);
+      const asset = await readAsset(existingId);
       comparison.textContent = translate(
         "importPreflight.duplicateCompareResult",
         fileCount,
@@ -84,6 +95,10 @@ export function createDuplicateRow(decisionKey: string) {
       comparison.textContent = translate("importPreflight.duplicateCompareFailed");
     }
   }
+}
+
+function readAsset(id: string): Promise<Asset> {
+  return apiClient.get<Asset>(`/api/models/${encodeURIComponent(id)}`);
 }
 
 export function markChosen(button: HTMLElement, isChosen: boolean): void {

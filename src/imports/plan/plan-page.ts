@@ -183,16 +183,21 @@ const DECISIONS = [
   { decision: "incomplete", key: "importPreflight.decisionIncomplete", iconName: "triangle-alert" },
 ] as const;
 
-function decisionLines(view: ImportPreflightView, { sourceKind }: PlanDetails): HTMLElement[] {
+function decisionLines(view: ImportPreflightView, { sourceKind, packages }: PlanDetails): HTMLElement[] {
   const counts = countDecisions(view);
+  const incomplete = view.items.filter(isIncomplete).map(({ displayName }) => displayName);
+  const details: Partial<Record<string, string>> = {
+    unsupported: describeUnsupported(namesAndReasons(view)),
+    // Only folders are looked through so closely that it can be said what is missing.
+    incomplete: packages ? translate("importPreflight.seePackages") : incomplete.join(", "),
+  };
   const isEagle = sourceKind === "eagle-library"; // of its items, nobody is asked
   return DECISIONS.filter(({ decision }) => counts[decision] > 0).map(({ decision, key, iconName }) => {
     const text = translate(
       isEagle && decision === "review" ? "importPreflight.decisionConflict" : key,
       counts[decision],
     );
-    const detail = decision === "unsupported" ? describeUnsupported(namesAndReasons(view)) : "";
-    return line(iconName === "triangle-alert" ? "warn" : "", text, iconName, detail);
+    return line(iconName === "triangle-alert" ? "warn" : "", text, iconName, details[decision]);
   });
 }
 

@@ -1,7 +1,7 @@
 import { translate } from "../../shell/i18n.ts";
 import { isProductPackFile } from "../chosen-files.ts";
 import { dialogState } from "../dialog/dialog-state.ts";
-import { showAccompanyingFiles } from "../dialog/folder-pane.ts";
+import { showAccompanyingFiles, showFolderSources } from "../dialog/folder-pane.ts";
 import { holdTickets } from "../dialog/held-tickets.ts";
 import { classifyFolders, type FolderSource } from "../folder-sources.ts";
 import { productPackImportLimit } from "../productpack-import.ts";
@@ -16,11 +16,12 @@ import { failedSource, previewFolder, previewInTurn, previewSingleFile, ticketsO
 export function previewMixedImport(): Promise<void> {
   const files = dialogState.mixedFiles;
   return reviewChosenFolders(translate("importPreflight.preparing"), async (folders, isCurrent) => {
-    const { sources } = await classifyFolders(folders);
+    const summary = await classifyFolders(folders);
     if (!isCurrent()) return;
+    showFolderSources(summary); // dropped folders were never typed, so nothing has recognised them yet
     const selectionId = crypto.randomUUID();
     const steps = [
-      ...sources.map((source) => () => previewPlainFolder(source, selectionId)),
+      ...summary.sources.map((source) => () => previewPlainFolder(source, selectionId)),
       ...files.map((file) => () => previewMixedFile(file)),
     ];
     const previews = await previewInTurn(steps, isCurrent);

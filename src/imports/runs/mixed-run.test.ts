@@ -61,6 +61,7 @@ test("a mix waits while it is paused, reports a source that fails, and keeps eac
 test("a mix stays whole when its plan is left and made again", async () => {
   const { sentTo } = openImportPage({
     "POST /api/import/classify-folders": { sources: [{ index: 0, kind: "folder" }] },
+    "GET /api/models/old": { id: "old", name: "Lamp" },
     "POST /api/scan-preview": preview,
     "POST /api/assets/import-preflight": preview,
   });
@@ -70,6 +71,7 @@ test("a mix stays whole when its plan is left and made again", async () => {
   press("import-folder-review-btn");
   await vi.waitFor(() => expect(document.getElementById("import-preflight-pane")).toHaveProperty("hidden", false));
   expect(sentTo("POST /api/scan-preview")).toHaveLength(2);
+  await vi.waitFor(() => expect(textOf("preflight-duplicates")).toContain("Existing: Lamp"));
   expect(sentTo("POST /api/assets/import-preflight")).toHaveLength(2);
 });
 

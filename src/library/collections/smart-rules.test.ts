@@ -6,6 +6,8 @@ const asset: Asset = { id: "a", name: "a", tags: ["Toys"], source: "web", addedA
 
 const rules = [
   { field: "tag", op: "has", value: "toys", matches: true },
+  { field: "tag", op: "eq", value: "toys", matches: true },
+  { field: "tag", op: "eq", value: "toy", matches: false },
   { field: "tag", op: "not", value: "toys", matches: false },
   { field: "tag", op: "not", value: "toy", matches: true },
   { field: "rating", op: "lte", value: "0", matches: true },

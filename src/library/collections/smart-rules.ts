@@ -9,9 +9,15 @@ const RATING_MATCHES: Readonly<Record<string, (rating: number, wanted: number) =
   eq: (rating, wanted) => rating === wanted,
 };
 
+const TAG_MATCHES: Readonly<Record<string, (hasTag: boolean) => boolean>> = {
+  has: (hasTag) => hasTag,
+  eq: (hasTag) => hasTag,
+  not: (hasTag) => !hasTag,
+};
+
 const FIELD_MATCHES: Readonly<Record<string, Matches>> = {
   tag: ({ tags }, { op, value }) =>
-    (op === "has") === (tags ?? []).some((tag) => tag.toLowerCase() === String(value).toLowerCase()),
+    TAG_MATCHES[op]?.((tags ?? []).some((tag) => tag.toLowerCase() === String(value).toLowerCase())) ?? true,
   source: ({ source }, { value }) => source === value,
   rating: ({ rating }, { op, value }) => RATING_MATCHES[op]?.(rating ?? 0, Number(value)) ?? true,
   addedAfter: ({ addedAt }, { value }) => !isDate(value) || Date.parse(addedAt ?? "") >= Date.parse(value),

@@ -1,0 +1,13 @@
+import { mkdtempSync, realpathSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+
+/**
+ * Gives a test run a temporary folder of its own, which goes with it: a test that fails or a program that is killed
+ * tidies nothing up, and a browser may go on writing for a moment.
+ */
+export default function useOwnTemporaryFolder(): () => void {
+  const folder = mkdtempSync(join(realpathSync(tmpdir()), "plivora-"));
+  Object.assign(process.env, { TMPDIR: folder, TMP: folder, TEMP: folder });
+  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+}
