@@ -9,5 +9,11 @@ import { join } from "node:path";
 export default function useOwnTemporaryFolder(): () => void {
   const folder = mkdtempSync(join(realpathSync(tmpdir()), "plivora-"));
   Object.assign(process.env, { TMPDIR: folder, TMP: folder, TEMP: folder });
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+  return () => {
+    try {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
+    } catch (error) {
+      console.warn(`The tests' temporary folder stays: ${(error as Error).message}`); // which makes no test wrong
+    }
+  };
 }
