@@ -1,9 +1,9 @@
-import { lstatSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { lstatSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { recordOrEmpty } from "../../common/exact-record.ts";
 import { tryParse } from "../../server/db/asset-record.ts";
-import { streamDigest } from "../../server/files/file-digest.ts";
 import { isIgnorableImportPath } from "../../server/files/import-file-filter.ts";
+import { haveSameContent } from "../../server/files/same-content.ts";
 import { EXPORT_MANIFEST, EXPORT_MANIFEST_SCHEMA } from "./export-plan.ts";
 
 /** Where each file of an export lies now, by its place below the export's folder. */
@@ -24,7 +24,7 @@ export async function listReplacedFiles(folder: string, exported: ExportedConten
     const source = sources.get(name);
     const isFromExport =
       exportedAt !== null && (name === EXPORT_MANIFEST || (source && !isNewerThan(exportedAt, path)));
-    if (isFromExport || (source && (await hasSameContent(path, source)))) continue;
+    if (isFromExport || (source && lstatSync(path).isFile() && (await haveSameContent(path, source)))) continue;
     if (exportedAt === null) return null;
     replaced.push(name); // the user's own, or worked on since it was exported
   }
@@ -57,10 +57,4 @@ function* filesBelow(root: string, folder = ""): Generator<string> {
     if (entry.isDirectory()) yield* filesBelow(root, name);
     else yield name;
   }
-}
-
-async function hasSameContent(path: string, source: string): Promise<boolean> {
-  const [one, other] = [lstatSync(path), statSync(source)];
-  if (!one.isFile() || one.size !== other.size) return false;
-  return (await streamDigest(path)) === (await streamDigest(source));
 }
