@@ -67,8 +67,8 @@ test("a get follows six redirects, a post four with its method and body", async 
 test("an answer without an end is given up before it fills the memory", async () => {
   const address = await serve((_req, res) => sendEndlessly(res));
   const { httpGet, httpPost } = createOutboundHttp(() => ({}));
-  for (const answer of [httpGet(address), httpPost(address, "{}")]) {
-    await expect(answer).rejects.toThrow("Response too large");
+  for (const ask of [() => httpGet(address), () => httpPost(address, "{}")]) {
+    await expect(ask()).rejects.toThrow("Response too large");
   }
 });
 
