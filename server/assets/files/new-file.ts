@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
@@ -91,7 +92,7 @@ export async function storeWithRows<Result>(
 /** Throws for an asset that is gone. */
 export function findAsset({ getModelById }: Pick<FileServices, "getModelById">, assetId: string): ThinAssetRecord {
   const asset = getModelById(assetId);
-  if (!asset) throw new Error("Model not found");
+  if (!asset) throw new Failure(404, "Model not found");
   return asset;
 }
 
