@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import express, { type Express } from "express";
 import { textOrEmpty } from "../common/exact-record.ts";
+import { Failure } from "../common/failure.ts";
 import { createDesktopReadAuth, type DesktopBrowserSessions } from "./access/desktop-read-auth.ts";
 import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
 import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
@@ -14,10 +15,12 @@ import { createAssetServices } from "./assets/asset-services.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
 import { isMainFile } from "./assets/main-file.ts";
 import { scheduleLibraryRepairs } from "./assets/maintenance/library-repairs.ts";
+import { requireStorageDisk } from "./assets/places/storage-folder.ts";
 import { initReanchorEngine } from "./assets/sources/reanchor-engine.ts";
 import { finishPurges } from "./assets/trash/asset-purge.ts";
 import { createAssetTypesService } from "./assets/types/asset-types-service.ts";
 import { removeUnfinishedAssets } from "./assets/unfinished-assets.ts";
+import { followOutsideAssistants } from "./assistant/mcp/outside-changes.ts";
 import { AgentMemorySystem } from "./assistant/memory/memory-system.ts";
 import { PolicyEngine } from "./assistant/policy-engine.ts";
 import { initProactiveAgent } from "./assistant/proactive/proactive-agent.ts";
@@ -44,6 +47,7 @@ import { createModelCodeMaker, generateModelCode } from "./db/asset-code.ts";
 import { modelToRow, rowToModel, tryParse } from "./db/asset-record.ts";
 import { openLibrary } from "./db/library.ts";
 import { createSidecarWriter } from "./db/metadata-sidecar.ts";
+import { keepSpareRoom, useSpareRoom } from "./db/spare-room.ts";
 import { readWholeLibrary } from "./db/whole-library.ts";
 import { builtFolder } from "./files/built.ts";
 import { removeTemporaryFiles } from "./files/temporary-file.ts";
@@ -119,8 +123,13 @@ const SCRIPT_DIR = fileURLToPath(new URL("server", builtFolder));
 const DAY_MS = 86_400_000;
 const MAX_HEADER_BYTES = 65_536;
 const MAX_JSON_BYTES = 50 * 1024 * 1024;
+/** The one route that takes a file as it is. */
+const RAW_UPLOAD = "/api/product-pack/upload";
 /** Those who come while the server is busy wait for it; without a place to wait some systems refuse them. */
 const WAITING_CONNECTIONS = 2048;
+
+const notJson = () =>
+  new Failure(415, 'What a request holds is read as JSON: the header "Content-Type: application/json" is missing.');
 
 /** What goes on beside the requests, in the order in which it starts; each answers how to stop it. */
 const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
@@ -143,6 +152,7 @@ const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
   LibraryRepairs: scheduleLibraryRepairs,
   ProactiveAgent: initProactiveAgent,
   JobProcessor: startOwnJobs,
+  OutsideAssistants: followOutsideAssistants,
   WatermarkWorker: startWatermarkWorker,
   AssetVectors: completeAssetVectors,
   ReanchorEngine: initReanchorEngine,
@@ -222,8 +232,10 @@ function createAccess({ port, writeToken }: ServerOptions, { readConfig }: Confi
 async function createRouteContext(options: ServerOptions, config: Config, access: Access): Promise<RouteContext> {
   const { port: PORT, dataDir: DATA_DIR } = options;
   const BACKUP_DIR = join(DATA_DIR, "backups");
+  const databasePath = options.isTestDb ? ":memory:" : join(DATA_DIR, "plivora.db");
+  if (!options.isTestDb) await useSpareRoom(databasePath);
   const db = await openLibrary({
-    databasePath: options.isTestDb ? ":memory:" : join(DATA_DIR, "plivora.db"),
+    databasePath,
     backupDir: BACKUP_DIR,
     legacyPath: join(DATA_DIR, "db.json"),
     metadataDir: join(DATA_DIR, "metadata"),
@@ -231,6 +243,8 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     generateModelCode,
   });
   const DIRS = openManagedFolders(config.readConfig(), DATA_DIR);
+  if (!options.isTestDb) await keepSpareRoom(databasePath);
+  requireStorageDisk({ db, DIRS }, config.readConfig().downloadsDir);
   const _inMemBus = createEventBus();
   const emitEvent = createEmitEvent({ db, bus: _inMemBus });
   const logs = createLogs(db);
@@ -348,6 +362,9 @@ function createApp(ctx: RouteContext, access: Access): Express {
   app.use(access.localWriteGuard);
   app.use(express.json({ type: "application/json", limit: MAX_JSON_BYTES, strict: true, inflate: false }));
   app.use((req, _res, next) => {
+    const isSent = req.is("application/json") === false && req.get("Content-Length") !== "0";
+    // Nobody reads it: the request would forget what it was about, and report success.
+    if (isSent && req.path !== RAW_UPLOAD) throw notJson();
     req.body ??= {};
     next();
   });

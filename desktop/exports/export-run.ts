@@ -1,6 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ExportPreflight, ExportReceipt } from "../../common/desktop-records.ts";
+import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
 import type { DesktopFolders } from "../file-grants.ts";
 import { type ExportSpace, isShort, overwriteUnconfirmed, publishExport } from "./export-destination.ts";
 import { NOT_ENOUGH_SPACE, publicError } from "./export-failures.ts";
@@ -59,10 +60,12 @@ export async function performExport(request: unknown, job: ExportJob): Promise<E
     if (exported.size === 0) return { ...receipt, status: receipt.totalFiles === 0 ? "empty" : "failed" };
     const manifest = plan.includeMetadataManifest ? EXPORT_MANIFEST : null;
     if (manifest) await writeFile(join(staging, manifest), describeExport(plan, exported), { flag: "wx" });
+    await syncContent([staging]); // what it replaces is deleted afterwards
     signal.throwIfAborted();
     const mayReplace = receipt.failedFiles === 0 && (await isAsConfirmed(exported));
     const published = publishExport(staging, { destination, plan, mayReplace, backup, folders });
     if (!published) return asSkipped(receipt);
+    await syncFolders([destination]);
     const status = receipt.failedFiles > 0 ? "partial" : "completed";
     return { ...receipt, status, manifest, outputName: basename(published), destination: published };
   }

@@ -1,6 +1,7 @@
 import { renameSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { ExportReceipt } from "../../common/desktop-records.ts";
+import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
 import type { LocalApi } from "../imports/local-api.ts";
 import { safeImportTicketName } from "../imports/staging-name.ts";
 import {
@@ -88,8 +89,10 @@ export async function performProductPackExport(
         tellProgress();
       },
     });
+    await syncContent([staging]);
     const name = freeNameIn(destination, packageName); // the one from before may be taken by now
     renameSync(staging, join(destination, name));
+    await syncFolders([destination]);
     return asCompleted(receipt, productId, join(destination, name));
   }
 }

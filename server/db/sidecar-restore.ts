@@ -3,7 +3,7 @@ import type { Database } from "better-sqlite3";
 import { isPlainRecord, recordOrEmpty } from "../../common/exact-record.ts";
 import { ownedPath } from "../files/owned-path-operations.ts";
 import { type ModelRow, modelToRow, prepareModelInsert, prepareModelUpdate, rowToModel } from "./asset-record.ts";
-import { comparableVersion, dropCopiedVersion } from "./copied-versions.ts";
+import { comparableVersion, dropCopiedVersion, mayLackChanges } from "./copied-versions.ts";
 import { createMirrorWriter, FILE_COLUMNS, type ModelFileRow } from "./mirror-rows.ts";
 
 const LIST_KEYS = ["files", "tags", "images", "versions", "printHistory"] as const;
@@ -65,7 +65,15 @@ export function createSidecarRestorer(db: Database, directory: string) {
 export function isNewer(db: Database, sidecar: Record<string, unknown>, known: ModelRow): boolean {
   if (Number(known.deleted) > 1) return false; // it is being purged
   const ahead = Number(sidecar.version) - comparableVersion(db, known);
-  return ahead > 0 || (ahead === 0 && lastWorkOn(sidecar) > lastWorkOn(rowToModel(known)));
+  if (ahead !== 0) return ahead > 0;
+  return lastWorkOn(sidecar) > lastWorkOn(rowToModel(known)) || listsLaterFile(db, sidecar, known.id);
+}
+
+/** Earlier releases left an asset's version as it was when one of its files got a new one. */
+function listsLaterFile(db: Database, { indexSnapshot }: Record<string, unknown>, id: string): boolean {
+  if (!mayLackChanges(db, id) || !isSnapshot(indexSnapshot)) return false;
+  const known = new Set(db.prepare("SELECT id FROM model_files WHERE modelId = ?").pluck().all(id));
+  return indexSnapshot.files.some((file) => isPlainRecord(file) && !known.has(file.id));
 }
 
 /** An old sidecar doesn't tell everything. The version never goes back: by it others see that the asset has changed. */

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary } from "../../testing/asset-library.ts";
@@ -14,6 +14,7 @@ import { groupIntoKit } from "../assets/selections/asset-kits.ts";
 import { changeBatch } from "../assets/selections/batch-changes.ts";
 import { saveSnapshot } from "../assets/versions/file-list-snapshots.ts";
 import { addFileVersion } from "../assets/versions/file-versions.ts";
+import { fingerprintLocalBuffer } from "../files/local-file-identity.ts";
 import { createImportRunStore } from "./import-run-store.ts";
 import { undoImport } from "./import-undo.ts";
 
@@ -58,6 +59,14 @@ const WORK: Record<string, (library: Library) => unknown> = {
     await replaceCover(library, library.getModelById("a")!, Buffer.from("chosen"), USER);
   },
   "a logged print": (library) => logPrint(library, "a", { material: "", grams: null, note: "", file: "" }, USER),
+  "a project that a slicer has saved over its file": (library) => saveLater(library, "a.stl", "sliced"),
+  "a project that a slicer has saved beside its file": (library) => {
+    const { db, DIRS } = library;
+    mkdirSync(join(DIRS.downloads, "kit"));
+    renameSync(join(DIRS.downloads, "a.stl"), join(DIRS.downloads, "kit", "a.stl"));
+    db.exec("UPDATE models SET folder = 'kit' WHERE id = 'a'");
+    saveLater(library, "kit/tower.3mf", "tower");
+  },
   "a use by another asset": (library) => addRelation(library, { ...edge, relation: "uses" }, USER),
   "a later import that counts on it": ({ importInto }) =>
     importInto("later", { status: "reused", existingAssetId: "a" }),
@@ -76,11 +85,21 @@ for (const [what, work] of Object.entries(WORK)) {
   });
 }
 
+function saveLater({ DIRS }: Library, name: string, content: string): void {
+  const path = putFile(join(DIRS.downloads, name), content);
+  const later = Date.now() / 1000 + 60;
+  utimesSync(path, later, later);
+}
+
 const NO_WORK: Record<string, (library: Library) => unknown> = {
   "the name that the import dialog gives": (library) =>
     editAsset(library, library.getModelById("a")!, { name: "Dragon" }, { type: "user", id: "import-dialog" }),
   "the tags that a plug-in gives": (library) =>
     changeBatch(library, { ...change, action: "edit", ids: ["a"] }, { type: "plugin", id: "auto-tagger" }),
+  "a copy of the library, all files of which have new times": (library) => {
+    library.db.prepare("UPDATE models SET fileHash = ? WHERE id = 'a'").run(fingerprintLocalBuffer("solid"));
+    saveLater(library, "a.stl", "solid");
+  },
   "a first cover, which the page makes": (library) =>
     replaceCover(library, library.getModelById("a")!, Buffer.from("cover"), USER),
   "the discovery that it is there twice": ({ db }) => {

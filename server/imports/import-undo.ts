@@ -1,14 +1,22 @@
+import { existsSync, statSync } from "node:fs";
+import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
+import { primaryEntry } from "../../common/main-file.ts";
+import { holdsWorkSince } from "../assets/places/unlisted-files.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
-import type { ModelRow } from "../db/asset-record.ts";
+import { type ModelRow, parseArr } from "../db/asset-record.ts";
 import type { WriteMetadata } from "../db/metadata-sidecar.ts";
+import { createTurnTaking } from "../db/turn-taking.ts";
+import { type FileEntry, findOwnFile, isManagedFolder } from "../files/asset-files.ts";
+import { hashFileSHA256 } from "../files/local-file-identity.ts";
 import type { StoredImportRun } from "./import-run-record.ts";
 
 interface UndoServices {
   db: Database;
+  DIRS: { downloads: string };
   emitEvent: EmitEvent;
   auditLog: AuditLog;
   writeMetadata: WriteMetadata;
@@ -23,13 +31,17 @@ interface UndoConflict {
 const MAX_NAME_LENGTH = 240;
 /** The window gives new assets their names and tags under this id: that is a part of their import. */
 const IMPORT_DIALOG = "import-dialog";
+/** Some file systems keep times in steps of two seconds. */
+const STEP_MS = 2000;
 
 /**
  * Moves the assets that a run created to the trash, with their files. Whatever has been worked on since then stays, and
  * so do reused assets and the sources. Can be repeated.
  */
 export async function undoImport(services: UndoServices, run: StoredImportRun, actor: EventActor) {
-  const { trashed, alreadyUndone, conflicts } = services.db.transaction(trashCreatedAssets).immediate(services.db, run);
+  const writtenTo = await findWrittenAssets(services, run);
+  const { db } = services;
+  const { trashed, alreadyUndone, conflicts } = db.transaction(trashCreatedAssets).immediate(db, run, writtenTo);
   for (const asset of trashed) {
     services.writeMetadata(asset);
     services.auditLog(actor, "IMPORT_UNDO", "models", asset.id, asset, null);
@@ -49,8 +61,8 @@ export async function undoImport(services: UndoServices, run: StoredImportRun, a
 }
 
 /** Answers the trashed assets as they were before. */
-function trashCreatedAssets(db: Database, run: StoredImportRun) {
-  const findAsset = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?");
+function trashCreatedAssets(db: Database, run: StoredImportRun, writtenTo: ReadonlySet<string>) {
+  const findAsset = createAssetSearch(db);
   const trash = db.prepare("UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1 WHERE id = ?");
   const findConflict = createConflictSearch(db, run);
   const deletedAt = new Date().toISOString();
@@ -63,7 +75,7 @@ function trashCreatedAssets(db: Database, run: StoredImportRun) {
       alreadyUndone.push(id);
       continue;
     }
-    const reason = findConflict(id);
+    const reason = writtenTo.has(id) ? "modified_after_import" : findConflict(id);
     if (reason) {
       conflicts.push({ id, name: asset.name.slice(0, MAX_NAME_LENGTH) || "Imported asset", reason });
     } else {
@@ -101,4 +113,47 @@ function createConflictSearch(db: Database, { runId, createdAt, targetAssetId }:
     if (id === targetAssetId || wasModified.get(id, since)) return "modified_after_import";
     return isReferenced.get({ id }) || isCountedOn.get(id, runId) ? "referenced_after_import" : null;
   };
+}
+
+/**
+ * The assets in whose files another program has written: a slicer saves its project into the file that it was given, and
+ * others beside it. Looked for before the transaction, since thousands of files on a slow disk would hold up everybody.
+ */
+async function findWrittenAssets({ db, DIRS }: UndoServices, run: StoredImportRun): Promise<Set<string>> {
+  const findAsset = createAssetSearch(db);
+  const giveWay = createTurnTaking();
+  const found = new Set<string>();
+  for (const id of createdAssets(run)) {
+    await giveWay();
+    const asset = findAsset.get(id);
+    if (asset && !asset.deleted && isWrittenSinceImport(DIRS, asset, run.finishedAt)) found.add(id);
+  }
+  return found;
+}
+
+function isWrittenSinceImport(
+  { downloads }: UndoServices["DIRS"],
+  asset: ModelRow,
+  finishedAt: number | null,
+): boolean {
+  const time = (Date.parse(asset.addedAt ?? "") || (finishedAt ?? Number.NaN)) + STEP_MS;
+  const entries = parseArr<FileEntry>(asset.files);
+  const primary = primaryEntry(entries);
+  const own = new Set<string>();
+  for (const entry of entries) {
+    const path = findOwnFile({ downloads }, asset, entry);
+    const file = path && !own.has(path) && statSync(path, { throwIfNoEntry: false });
+    if (!file) continue;
+    own.add(path);
+    if (file.mtimeMs <= time) continue;
+    // All files of a library that was copied may have new times.
+    const isAsImported = entry === primary && asset.fileHash && hashFileSHA256(path) === asset.fileHash;
+    if (!isAsImported) return true;
+  }
+  const folder = isManagedFolder(asset.folder) ? join(downloads, asset.folder) : null;
+  return folder !== null && existsSync(folder) && holdsWorkSince(folder, own, time);
+}
+
+function createAssetSearch(db: Database) {
+  return db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?");
 }

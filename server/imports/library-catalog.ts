@@ -14,17 +14,21 @@ const ROWS_PER_TURN = 1000;
  * What the library holds, for telling what an import would double. Assets that the given runs have made belong to the same
  * import. Others get their turn while a large library is read.
  */
-export async function readLibraryCatalog(db: Database, sameImport: readonly string[] = []): Promise<ImportCatalog> {
+export async function readLibraryCatalog(
+  db: Database,
+  sameImport: readonly string[] = [],
+  storageMode = "index",
+): Promise<ImportCatalog> {
   const neighbours = new Set(sameImport.length > 0 ? listImportedAssets(db, sameImport) : []);
-  const nextRows = db.prepare<[number, number], CatalogRow & { rowid: number }>(`
+  const nextRows = db.prepare<[number, string, number], CatalogRow & { rowid: number }>(`
     SELECT rowid, id, name, fileHash, sourceHash, files, folder, storageMode FROM models
-    WHERE rowid > ? AND deleted = 0
+    WHERE rowid > ? AND deleted = 0 AND (storageMode IS NOT 'index' OR ? = 'index')
     ORDER BY rowid
     LIMIT ?
   `);
   const catalog = createLocalImportCatalog();
   for (let lastRow = 0; ; ) {
-    const rows = nextRows.all(lastRow, ROWS_PER_TURN);
+    const rows = nextRows.all(lastRow, storageMode, ROWS_PER_TURN);
     for (const row of rows) {
       const addRecord = neighbours.has(row.id!) ? addNeighbourRecord : addLocalImportCatalogRecord;
       addRecord(catalog, row);

@@ -22,7 +22,12 @@ interface SiteImport {
   targetAssetId?: string;
 }
 
-type SiteOutcome = Pick<ImportReceiptItem, "status" | "files"> & { id?: string; existingId?: string; error?: string };
+type SiteOutcome = Pick<ImportReceiptItem, "status" | "files"> & {
+  id?: string;
+  existingId?: string;
+  error?: string;
+  reason?: string;
+};
 
 export type SiteRun = ReturnType<typeof beginSiteRun>;
 

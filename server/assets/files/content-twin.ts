@@ -18,7 +18,7 @@ export async function findContentTwin(
   const candidates = db
     .prepare<[string, string], Candidate>(`
       SELECT id, name, folder, files FROM models
-      WHERE fileHash = ? AND +deleted = 0 AND id <> ?
+      WHERE fileHash = ? AND +deleted = 0 AND id <> ? AND storageMode IS NOT 'index'
       ORDER BY rowid
     `)
     .all(fingerprintLocalBuffer(content), exceptId);

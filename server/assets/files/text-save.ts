@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
@@ -16,6 +17,8 @@ import { storeWithRows } from "./new-file.ts";
 type Library = ChangeServices & Pick<AssetServices, "getModelById"> & { db: Database; DIRS: NotedFolders };
 
 const fileGone = () => new Failure(404, "File not found");
+const changedMeanwhile = () =>
+  new Failure(409, "Another program has changed this file. Copy your text, and open the file again.");
 
 /**
  * Saves an edited text in a file of an asset; null when the asset has no such file of its own. The path is the one that
@@ -24,7 +27,7 @@ const fileGone = () => new Failure(404, "File not found");
 export async function saveText(
   library: Library,
   asset: ThinAssetRecord,
-  { relPath, content }: { relPath: string; content: string },
+  { relPath, content, former }: { relPath: string; content: string; former?: unknown },
   actor?: EventActor,
 ) {
   const { id } = asset;
@@ -40,6 +43,9 @@ export async function saveText(
     storeWithRows(writer, { path, write }, (stored) => {
       const latest = library.getModelById(id); // it may have changed while the text was written
       if (!latest?.files.some(({ localName }) => localName === edited.localName)) throw fileGone();
+      if (typeof former === "string" && existsSync(path) && !readFileSync(path).equals(Buffer.from(former))) {
+        throw changedMeanwhile();
+      }
       writeContent(db, latest, edited, stored);
       return latest;
     }),

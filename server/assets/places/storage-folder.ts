@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { readdirSync, writeFileSync } from "node:fs";
 import { isAbsolute, join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { Failure } from "../../../common/failure.ts";
@@ -6,6 +6,7 @@ import { makeFolder } from "../../core/managed-folders.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { isManagedFolder } from "../../files/asset-files.ts";
 import { isReallyWithin } from "../../files/contained-path.ts";
+import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { NOTES_FOLDER } from "../unfinished-notes.ts";
 import type { LibraryFolders } from "./asset-places.ts";
 import { hasFoundFolder } from "./found-folder.ts";
@@ -18,6 +19,8 @@ interface Library {
 
 /** The storage folder of those who have chosen none. */
 const USUAL_NAME = "downloads";
+/** Lies in each folder that was chosen: without it, an empty one is where a disk appears that isn't there now. */
+const CHOSEN = ".plivora-storage";
 
 const noFolder = () => new Failure(400, "The downloads folder must be an absolute path.");
 const unusable = (cause: Error) => new Failure(400, `The downloads folder can't be used: ${cause.message}`);
@@ -25,6 +28,12 @@ const unsuitable = () =>
   new Failure(400, "Choose an empty folder that Plivora doesn't use for anything else.", {
     code: "STORAGE_FOLDER_UNSUITABLE",
   });
+
+const diskMissing = (folder: string) =>
+  Object.assign(
+    new Error(`The storage folder ${folder} is empty. Connect its disk, or move the library's files there.`),
+    { code: "ENOENT", setting: "downloadsDir" },
+  );
 
 /**
  * Makes a folder ready to hold the assets' files from the next start on. All that lies in it will count as the library's
@@ -35,16 +44,26 @@ export function prepareStorageFolder(library: Library, folder: unknown): void {
   try {
     if (!isSuitable(library, folder)) throw unsuitable();
     makeFolder(folder);
+    writeFileSync(join(folder, CHOSEN), "");
   } catch (error) {
     throw error instanceof Failure ? error : unusable(error as Error);
   }
+}
+
+/**
+ * Refuses to start while the disk of the chosen folder is missing: what came in then would lie below its place, and be out
+ * of reach once it is back.
+ */
+export function requireStorageDisk({ db, DIRS }: Pick<Library, "db" | "DIRS">, chosen: unknown): void {
+  if (!chosen || !listNames(DIRS.downloads).every(isIgnorableImportPath)) return;
+  if (db.prepare("SELECT 1 FROM model_files WHERE downloaded = 1 LIMIT 1").get()) throw diskMissing(DIRS.downloads);
 }
 
 function isSuitable(library: Library, folder: string): boolean {
   const { db, DIRS, DATA_DIR } = library;
   if (isSamePlace(folder, DIRS.downloads)) return true;
   if (isReallyWithin(folder, DATA_DIR)) return false;
-  const names = listNames(folder);
+  const names = listNames(folder).filter((name) => name !== CHOSEN);
   return holdsLibrary(db, names) || (names.length === 0 && !isTaken(library, folder));
 }
 

@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
+import { keepSpareRoom, useSpareRoom } from "../../db/spare-room.ts";
 import { syncStoredRows } from "../../db/stored-rows.ts";
 import { createTurnTaking } from "../../db/turn-taking.ts";
 import type { RemovalJobs } from "../../files/removal-worker.ts";
@@ -39,7 +40,10 @@ export function purgeAssets(library: PurgeLibrary, ids: readonly string[]): Prom
   return inTurn(async () => {
     const purged = new Set<string>();
     const failures = new Map<string, Error>();
-    await withRareCheckpoints(library.db, () => purge(library, ids, { purged, failures }));
+    const { db } = library;
+    if (!db.memory) await useSpareRoom(db.name);
+    await withRareCheckpoints(db, () => purge(library, ids, { purged, failures }));
+    if (!db.memory) await keepSpareRoom(db.name);
     return { purged, failures };
   });
 }

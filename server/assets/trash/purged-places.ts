@@ -3,7 +3,18 @@ import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { groupBy } from "../group-by.ts";
-import { type LibraryFolders, placeOfFolder, placesOfCopies, placesOfPictures } from "../places/asset-places.ts";
+import {
+  type LibraryFolders,
+  pathOfPlace,
+  placeOfFolder,
+  placesOfCopies,
+  placesOfPictures,
+} from "../places/asset-places.ts";
+import { holdsWorkSince } from "../places/unlisted-files.ts";
+import { placesOfSnapshots } from "../versions/kept-files.ts";
+
+/** Some file systems keep times in steps of two seconds. */
+const STEP_MS = 2000;
 
 /** Everything that the library keeps for each of the assets; older ones have files outside of their folder, too. */
 export function listPurgedPlaces(
@@ -16,9 +27,20 @@ export function listPurgedPlaces(
       const folder = placeOfFolder(DIRS, asset);
       const copies = placesOfCopies(DIRS, asset, listDownloadedRows(db, asset.id));
       const pictures = placesOfPictures(DIRS, asset);
-      return [asset.id, [...(folder ? [folder] : []), ...pictures, ...copies, ...(picturesOf.get(asset.id) ?? [])]];
+      const versions = placesOfSnapshots(DIRS, asset);
+      const own = [...pictures, ...copies];
+      const known = new Set([...own.map(pathOfPlace), ...versions.paths]);
+      const folders = [...(folder ? [folder] : []), ...versions.folders];
+      const whole = folders.filter((one) => !holdsOtherWork(one, asset, known));
+      return [asset.id, [...whole, ...own, ...(picturesOf.get(asset.id) ?? [])]];
     }),
   );
+}
+
+/** Then the folder stays, and the asset's own files go one by one. */
+function holdsOtherWork(folder: OwnedTarget, { addedAt }: ModelRow, known: ReadonlySet<string>): boolean {
+  const path = pathOfPlace(folder);
+  return existsSync(path) && holdsWorkSince(path, known, Date.parse(addedAt ?? "") + STEP_MS);
 }
 
 /** The pictures that the covers folder holds for assets, also those that no row names: their names begin with the id. */

@@ -15,7 +15,7 @@ import { patchOf, requireCollection } from "../tools/tool-arguments.ts";
 const FTS_SYNTAX = /["\-()[\]{}*&|^~?:\\]/g;
 const MAX_CODE_DRAWS = 100;
 /** What they do was asked for by the user, like any work on an asset. */
-const ASSISTANT = { type: "agent", id: "mcp" };
+export const ASSISTANT = { type: "agent", id: "mcp" };
 
 /** By the value of `sort`. */
 const ORDERS: ReadonlyMap<unknown, string> = new Map([
@@ -112,6 +112,7 @@ export function createModel(db: Database, args: UnknownRecord) {
       VALUES (?, ?, ?, ?, ?, ?, 'agent', ?, 1)
     `).run(id, generateModelCode(db), name, JSON.stringify(tags), notes ?? "", textOf(args.sourceUrl), addedAt);
     writeTags(db, id, tags);
+    noteWork(createLogs(db), [id], ASSISTANT);
   });
   create.immediate();
   return getModel(db, { id });
@@ -124,6 +125,7 @@ export function deleteModel(db: Database, args: UnknownRecord) {
     db.prepare("UPDATE models SET deleted = 1, deletedAt = datetime('now'), version = version + 1 WHERE id = ?").run(
       id,
     );
+    noteWork(createLogs(db), [id], ASSISTANT);
     return { ok: true, id, name };
   });
   return moveToTrash.immediate();

@@ -7,8 +7,10 @@ import { afterUse } from "../../../testing/after-use.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { createTestFolder } from "../../../testing/folders.ts";
 import { openTestLibrary } from "../../../testing/library.ts";
+import { createLogs } from "../../core/logs.ts";
 import { builtFolder } from "../../files/built.ts";
 import { createMessageHandler } from "./mcp-messages.ts";
+import { followOutsideAssistants } from "./outside-changes.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: answers are only compared
 type Answer = any;
@@ -70,9 +72,11 @@ test("an asset is made, changed and moved to the trash as the server would do it
   );
   expect(call("get_model", { id })).toMatchObject({ name: "Lamp", collectionId: "two", version: 3 });
   expect(db.prepare("SELECT collectionId FROM model_collections").pluck().all()).toEqual(["two"]);
-  // By these, the undo of an import sees that somebody has worked on the asset.
-  const work = db.prepare("SELECT resourceId FROM audit_log WHERE resource = 'models' AND action = 'WORKED_ON'");
-  expect(work.pluck().all()).toEqual([id, id]);
+  // By these, the undo of an import sees that somebody has worked on the asset, and the server that it has changed.
+  const work = db.prepare(
+    "SELECT id FROM audit_log WHERE resource = 'models' AND action = 'WORKED_ON' AND resourceId = ?",
+  );
+  expect(work.all(id)).toHaveLength(3);
 
   expect(call("delete_model", { id })).toEqual({ ok: true, id, name: "Lamp" });
   expect(call("delete_model", { id })).toBe(`Error: Model not found: ${id}`);
@@ -131,4 +135,20 @@ test("the program answers each line when it is complete, and ends with its input
   const db = new Database(join(dataDir, "plivora.db"));
   expect(db.prepare("SELECT count(*) FROM mcp_heartbeat").pluck().get()).toBe(1);
   db.close();
+});
+
+test("the server hears of what an assistant has changed, and of nothing else", () => {
+  vi.useFakeTimers();
+  const { db, call } = openConnection();
+  const [writeMetadata, emitEvent] = [vi.fn(), vi.fn()];
+  call("create_model", { name: "Before" });
+  const stop = followOutsideAssistants({ db, writeMetadata, emitEvent });
+  const { id } = call("create_model", { name: "Lamp" });
+  call("update_model", { id, notes: "bright" });
+  createLogs(db).auditLog(null, "UPDATE", "models", "other");
+  vi.advanceTimersByTime(5_000);
+  stop();
+  vi.useRealTimers();
+  expect(writeMetadata.mock.calls).toEqual([[{ id }]]);
+  expect(emitEvent.mock.calls).toMatchObject([["model.updated", { id: "mcp" }, null, { id }, {}]]);
 });

@@ -29,7 +29,7 @@ export async function findKnownDownload(
   const rows = db
     .prepare<[string], KnownRow>(`
       SELECT id, name, fileHash, sourceHash, files, folder, storageMode, inbox_status FROM models
-      WHERE fileHash = ? AND +deleted = 0
+      WHERE fileHash = ? AND +deleted = 0 AND storageMode IS NOT 'index'
       ORDER BY rowid
     `)
     .all(identity);

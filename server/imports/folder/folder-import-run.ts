@@ -88,7 +88,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 
   async function importUnits(): Promise<void> {
-    const catalog = await readLibraryCatalog(db, request.sameImport);
+    const catalog = await readLibraryCatalog(db, request.sameImport, request.storageMode);
     const library = { ...services, schedulePreview: (cover: PreviewRequest) => waitingCovers.push(cover) };
     const collectionId = collection.id;
     const inspectInTurn = oneAtATime();

@@ -1,5 +1,6 @@
 import { rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { extToType } from "../../../common/asset-types.ts";
 import { mainEntry } from "../../../common/main-file.ts";
 import type { oneAtATime } from "../../../common/one-at-a-time.ts";
@@ -45,6 +46,9 @@ interface Findings extends ThreeMfDescription {
 const FOLDER_COVER = "cover.png";
 
 const MAX_TRIES = 3;
+/** Whoever still writes a file does so again within this time. */
+const REST_MS = 2000;
+const LONGEST_WAIT_MS = 60_000;
 
 const NOTHING_FOUND = { members: null, cover: null, tags: [], notes: "" };
 
@@ -63,7 +67,7 @@ export async function copyUnitFiles(
   firstState: FileState | null,
 ): Promise<UnitFiles> {
   const { writer, dirs } = place;
-  let states = [firstState, ...(await readFileStates(unit.filePaths.slice(1)))];
+  let states = (await waitForRest(unit.filePaths)) ?? [firstState, ...(await readFileStates(unit.filePaths.slice(1)))];
   for (let tries = 1; ; tries++) {
     const files = await copyAsTheyAre(place, unit, steps);
     const changed = await findWritten(unit.filePaths, states);
@@ -72,6 +76,21 @@ export async function copyUnitFiles(
     writer.discard(join(dirs.downloads, place.folder));
     if (files.cover) writer.discard(join(dirs.covers, files.cover));
     states = await readFileStates(unit.filePaths);
+  }
+}
+
+/** Null when no file was being written; else the files as they are once they have rested. */
+async function waitForRest(paths: readonly string[]): Promise<(FileState | null)[] | null> {
+  const end = Date.now() + LONGEST_WAIT_MS;
+  for (let hasWaited = false; ; hasWaited = true) {
+    const states = await readFileStates(paths);
+    const now = Date.now();
+    // A time in the future tells nothing: some disks keep that of another zone.
+    const ages = states.flatMap((state) => (state && state.mtimeMs <= now ? now - state.mtimeMs : []));
+    const age = Math.min(...ages, REST_MS);
+    if (age >= REST_MS) return hasWaited ? states : null;
+    if (now > end) throw copyFailed(paths[0]!, sourceChanged());
+    await wait(REST_MS - age);
   }
 }
 

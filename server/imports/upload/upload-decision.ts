@@ -108,7 +108,7 @@ function findCandidates({ db }: Library, column: keyof UploadIdentity, hash: str
   return db
     .prepare<[string], Candidate>(`
       SELECT id, name, folder, files FROM models
-      WHERE ${column} = ? AND +deleted = 0
+      WHERE ${column} = ? AND +deleted = 0 AND storageMode IS NOT 'index'
       ORDER BY rowid
     `)
     .all(hash);

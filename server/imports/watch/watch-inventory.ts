@@ -33,18 +33,18 @@ const tooManyFiles = (maximum: number) =>
   });
 
 /**
- * Links are never followed. One folder or file that can't be read fails the whole inventory. The library's own folder
- * is left out: what an import writes there would be the next one to import.
+ * Links are never followed. One folder or file that can't be read fails the whole inventory. The library's own folders
+ * are left out: what an import writes there would be the next one to import.
  */
 export async function takeWatchInventory(
   rootPath: string,
-  { maximumFiles, libraryFolder }: { maximumFiles: number; libraryFolder: string },
+  { maximumFiles, libraryFolders }: { maximumFiles: number; libraryFolders: readonly string[] },
 ): Promise<WatchInventory> {
   const inventory: WatchInventory = new Map();
   const folders = [""];
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     const folderPath = join(rootPath, folder);
-    if (folder && folderPath === libraryFolder) continue;
+    if (folder && libraryFolders.includes(folderPath)) continue;
     const files: string[] = [];
     for (const entry of await readdir(folderPath, { withFileTypes: true })) {
       const path = folder ? `${folder}/${entry.name}` : entry.name;

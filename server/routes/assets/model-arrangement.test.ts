@@ -1,8 +1,10 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
+import { putFile } from "../../../testing/folders.ts";
+import { purgeAssets } from "../../assets/trash/asset-purge.ts";
 import { registerModelKitRoutes } from "./model-kits.ts";
 import { registerModelOrderRoutes } from "./model-order.ts";
 import { registerModelVersionRoutes } from "./model-versions.ts";
@@ -55,4 +57,24 @@ test("named copies of a file list are kept, also in the sidecar", async () => {
   ]);
   expect(JSON.parse(readFileSync(join(DIRS.metadata, "a.json"), "utf8")).versions).toEqual(versions);
   expect((await ask("POST /api/models/versions/gone")).status).toBe(404);
+});
+
+test("a saved version keeps its content when another program saves over the file, and goes with the asset", async () => {
+  const { db, ask, DIRS, getModelById } = await startArranging();
+  for (const folder of ["kit", null]) {
+    const id = folder ?? "loose";
+    const files = [{ name: "part.stl", localName: `${id}.stl`, downloaded: true }];
+    addAsset(db, { id, folder, files });
+    const path = putFile(join(DIRS.downloads, folder ?? "", `${id}.stl`), "first print");
+    const rows = () => db.prepare("SELECT count(*) FROM model_files WHERE modelId = ?").pluck().get(id);
+    const before = rows();
+    const { version } = (await ask(`POST /api/models/versions/${id}`, { versionName: "First print" })).body;
+    writeFileSync(path, "thicker walls");
+    const kept = join(DIRS.downloads, folder ?? "", "versions", `${version.id.slice(0, 8)}_First_print`, `${id}.stl`);
+    expect(readFileSync(kept, "utf8")).toBe("first print");
+    expect([getModelById(id)!.files, rows()]).toEqual([files, before]);
+    db.prepare("UPDATE models SET deleted = 1 WHERE id = ?").run(id);
+    await purgeAssets({ db, DIRS, deleteMetadata: () => {} }, [id]);
+    expect(existsSync(dirname(kept))).toBe(false);
+  }
 });

@@ -190,6 +190,16 @@ test("a text is saved in the file that was shown, also when that lies there unde
   expect(names.map(content)).toEqual(["new", "old", "new"]);
 });
 
+test("a text isn't saved over what another program has written meanwhile", async () => {
+  const { db, DIRS, ask } = await startFiles();
+  addAsset(db, { id: "a", files: [{ name: "a.txt", localName: "a.txt", downloaded: true }] });
+  const path = putFile(join(DIRS.downloads, "a.txt"), "new");
+  const save = (former: string) => ask("PUT /api/models/a/file-content", { relPath: "a.txt", content: "x", former });
+  expect((await save("old")).status).toBe(409);
+  expect(readFileSync(path, "utf8")).toBe("new");
+  expect((await save("new")).status).toBe(200);
+});
+
 test("a text is never written outside of the library", async () => {
   const { db, DATA_DIR, ask } = await startFiles();
   const folder = createTestFolder();

@@ -43,14 +43,14 @@ export function registerModelFileRoutes(app: Express, ctx: Context): void {
   });
 
   app.put("/api/models/:id/file-content", async ({ params, body, actor }, res) => {
-    const { relPath, content } = body;
+    const { relPath, content, former } = body;
     const asset = ctx.getModelById(params.id);
     if (!asset) {
       res.status(404).json({ error: "Model not found" });
     } else if (typeof relPath !== "string" || typeof content !== "string") {
       res.status(400).json({ error: "relPath and content (strings) required" });
     } else {
-      const saved = await saveText(ctx, asset, { relPath, content }, actor);
+      const saved = await saveText(ctx, asset, { relPath, content, former }, actor);
       if (saved) res.json(saved);
       else res.status(403).json({ error: "File does not belong to this model" });
     }

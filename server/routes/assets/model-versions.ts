@@ -3,7 +3,7 @@ import { listSnapshots, saveSnapshot } from "../../assets/versions/file-list-sna
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
 
-type Context = Pick<RouteContext, "db" | "auditLog" | "writeMetadata">;
+type Context = Pick<RouteContext, "db" | "DIRS" | "auditLog" | "writeMetadata">;
 
 export function registerModelVersionRoutes(app: Express, ctx: Context): void {
   app.get("/api/models/versions/:id", ({ params }, res) => {
@@ -12,9 +12,9 @@ export function registerModelVersionRoutes(app: Express, ctx: Context): void {
     else res.status(404).json({ error: "not found" });
   });
 
-  app.post("/api/models/versions/:id", ({ params, body, actor }, res) => {
+  app.post("/api/models/versions/:id", async ({ params, body, actor }, res) => {
     const snapshot = { name: bodyText(body, "versionName"), notes: bodyText(body, "notes") };
-    const version = saveSnapshot(ctx, params.id, snapshot, actor);
+    const version = await saveSnapshot(ctx, params.id, snapshot, actor);
     if (version) res.json({ ok: true, version });
     else res.status(404).json({ error: "not found" });
   });

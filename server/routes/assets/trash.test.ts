@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
@@ -113,6 +113,14 @@ test("of a folder that was only found again, just the asset's files go; else all
     await ask(`DELETE /api/trash/${sync_state}`);
   }
   expect(readdirSync(DIRS.downloads, { recursive: true }).sort()).toEqual(["reanchored", "reanchored/stray.txt"]);
+});
+
+test("what others have put beside the files of an asset stays, whatever time it bears", async () => {
+  const { db, ask, put, inDownloads } = await startTrash();
+  addAsset(db, { id: "a", ...trashed, addedAt: "2026-01-01T00:00:00.000Z", folder: "kit", files: [file("a.3mf")] });
+  for (const name of ["a.3mf", "tower.3mf", "Thumbs.db"]) utimesSync(put(join("kit", name)), 1, 1);
+  await ask("DELETE /api/trash/a");
+  expect(["a.3mf", "tower.3mf"].map((name) => inDownloads(join("kit", name)))).toEqual([false, true]);
 });
 
 test("an image goes by whatever name its asset keeps it, but not while another asset shows it", async () => {

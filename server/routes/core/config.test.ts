@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { addAsset } from "../../../testing/assets.ts";
 import { createLibraryFolder, createTestFolder, putFile } from "../../../testing/folders.ts";
 import { openTestLibrary } from "../../../testing/library.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
+import { requireStorageDisk } from "../../assets/places/storage-folder.ts";
 import { createConfigStore } from "../../core/config.ts";
 import { createSecretStore } from "../../core/secret-store.ts";
 import { registerConfigRoutes } from "./config.ts";
@@ -103,6 +104,22 @@ test("the user's own files never become the library's: only an empty folder or o
   const used = folderWith("used", ".unfinished/x", "a.stl");
   const taken = [join(outside, "empty"), join(outside, "new"), moved, used, `${dirs.downloads}/`, link];
   for (const downloadsDir of taken) expect(await save({ downloadsDir }), downloadsDir).toMatchObject({ status: 200 });
+});
+
+test("an empty storage folder stands for a missing disk, unless it was chosen and isn't filled yet", async () => {
+  const { save, db, dirs } = await startSettings();
+  const folder = join(createTestFolder(), "disk");
+  const start = () => requireStorageDisk({ db, DIRS: { ...dirs, downloads: folder } }, folder);
+  await save({ downloadsDir: folder });
+  addAsset(db, { id: "a", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
+  expect(start).not.toThrow();
+  rmSync(join(folder, ".plivora-storage"));
+  expect(start).toThrow(expect.objectContaining({ setting: "downloadsDir" }));
+  putFile(join(folder, "a.stl"));
+  expect(start).not.toThrow();
+  putFile(join(folder, ".plivora-storage")); // alone it makes nobody's files the library's
+  rmSync(join(folder, "a.stl"));
+  expect(await save({ downloadsDir: folder })).toMatchObject({ status: 200 });
 });
 
 const listAll = (folder: string) => readdirSync(folder, { recursive: true }).sort();

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { Failure } from "../../../common/failure.ts";
+import { createTestFolder } from "../../../testing/folders.ts";
 import { openTestLibrary } from "../../../testing/library.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
 import { readActor } from "../../access/request-boundary.ts";
@@ -12,6 +13,7 @@ const PLAN = { entrypoint: "folder-scan", items: [{ key: "a" }, { key: "b" }, { 
 
 async function startImports() {
   const db = openTestLibrary();
+  const folder = createTestFolder();
   const importRunStore = createImportRunStore(db);
   const importRetryRegistry = createImportRetryRegistry();
   const events: unknown[] = [];
@@ -21,6 +23,7 @@ async function startImports() {
     app.use(readActor);
     registerImportRunRoutes(app, {
       db,
+      DIRS: { downloads: folder, covers: folder, images: folder, metadata: folder },
       importRunStore,
       importRetryRegistry,
       localOnly: (_req, _res, next) => next(),

@@ -13,7 +13,7 @@ import { queryText } from "../query-values.ts";
 type Handler = (run: StoredImportRun, req: Request, res: Response) => void | Promise<void>;
 type Context = Pick<
   RouteContext,
-  "db" | "localOnly" | "emitEvent" | "auditLog" | "writeMetadata" | "importRunStore" | "importRetryRegistry"
+  "db" | "DIRS" | "localOnly" | "emitEvent" | "auditLog" | "writeMetadata" | "importRunStore" | "importRetryRegistry"
 >;
 
 /** Imports whose sources stay where they are while they wait. */

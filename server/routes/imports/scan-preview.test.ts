@@ -102,7 +102,7 @@ test("an incremental preview passes over the projects of the library", async () 
     INSERT INTO models (id, name, fileHash, folder, storageMode, files) VALUES ('old', 'Dragon', ?, ?, 'index', ?)
   `).run(fileHash, home, JSON.stringify([{ name: "a.stl", size: 7 }]));
   db.prepare("INSERT INTO collections (id, name) VALUES ('c', ?)").run(basename(folder));
-  expect((await preview({ mode: "incremental" })).body).toMatchObject({
+  expect((await preview({ mode: "incremental", storageMode: "index" })).body).toMatchObject({
     grouping: { projectFolderUnits: 0 },
     targetCollection: { id: "c", willCreate: false },
     total: 0,

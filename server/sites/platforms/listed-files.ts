@@ -3,7 +3,7 @@ import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.
 import { matchesDomainPattern } from "../../../common/plugin-platform.ts";
 import { firstText, listOf, numberOf, textOf } from "../../../common/product/loose-values.ts";
 import { type FetchFolder, fetchedFile } from "../fetch-folder.ts";
-import { localNameOf, nothingDownloaded, type SiteAccess } from "./platform-site.ts";
+import { knownFile, localNameOf, nothingDownloaded, type SiteAccess } from "./platform-site.ts";
 
 /** How a site lists the files of a model. */
 interface FileList {
@@ -18,7 +18,7 @@ interface FileList {
 }
 
 /**
- * Fetches one after the other the files that a site lists, and passes over those that it doesn't give. Fails when it gives
+ * Fetches one after the other the files that a site lists; those that it doesn't give are listed without. Fails when it gives
  * none of them.
  */
 export async function fetchListedFiles(
@@ -38,9 +38,9 @@ export async function fetchListedFiles(
     const localName = await folder.fetchFile(nameOf(file), (path) =>
       downloadToFile(withKey(address), path, { retries: 3 }),
     );
-    if (localName) fetched.push(fetchedFile(localName, numberOf(file.size) ?? 0));
+    fetched.push(localName ? fetchedFile(localName, numberOf(file.size) ?? 0) : knownFile(nameOf(file), file.size));
   }
-  if (offered.length > 0 && fetched.length === 0) throw nothingDownloaded(label);
+  if (offered.length > 0 && !fetched.some(({ downloaded }) => downloaded)) throw nothingDownloaded(label);
   return fetched;
 
   function nameOf(file: UnknownRecord): string {

@@ -33,11 +33,13 @@ export async function grabModel(
     }
     const model = await storeModel(library, site, wanted, found, { actor, passCheckPoint: run.passCheckPoint });
     const filesCount = model.files.filter(({ downloaded }) => downloaded).length;
+    const missing = filesCount > 0 ? model.files.filter(({ downloaded }) => !downloaded).map(({ name }) => name) : [];
+    const reason = missing.length > 0 ? `Not downloaded: ${missing.join(", ")}` : undefined;
     return {
       success: true,
       model,
       filesCount,
-      receipt: run.finish({ status: "imported", id: model.id, files: filesCount }),
+      receipt: run.finish({ status: "imported", id: model.id, files: filesCount, reason }),
     };
   } catch (error) {
     throw endFailedRun(run, error, { statusCode: 500, note: site.importFailed });

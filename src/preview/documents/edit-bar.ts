@@ -1,6 +1,6 @@
 import { apiClient } from "../../shell/api.ts";
-import { errorMessage } from "../../shell/display-values.ts";
 import { el } from "../../shell/element.ts";
+import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { showToast } from "../../shell/toast.ts";
@@ -20,9 +20,11 @@ export function createEditBar({ modelId, relPath }: SaveTarget, editing: Editing
   const save = button("btn btn-small btn-primary", translate("viewer.saveBtn"));
   const cancel = button("btn btn-small", translate("viewer.cancelBtn"));
   const bar = el("div", { className: "edit-bar" }, edit);
+  let former = "";
   edit.addEventListener("click", () => {
     bar.replaceChildren(save, cancel);
     editing.begin();
+    former = editing.read();
   });
   cancel.addEventListener("click", () => finish());
   save.addEventListener("click", () => void saveChanges());
@@ -39,13 +41,13 @@ export function createEditBar({ modelId, relPath }: SaveTarget, editing: Editing
     const content = editing.read();
     setSaving(true);
     try {
-      await apiClient.put(`/api/models/${encodeURIComponent(modelId)}/file-content`, { relPath, content });
+      await apiClient.put(`/api/models/${encodeURIComponent(modelId)}/file-content`, { relPath, content, former });
       setSaving(false);
       finish(content);
       showToast(translate("viewer.saveSuccessToast"), "success");
     } catch (error) {
       setSaving(false);
-      showToast(translate("viewer.saveFailedPrefix") + errorMessage(error), "error");
+      showToast(translate("viewer.saveFailedPrefix") + failureReason(error), "error");
     }
   }
 
