@@ -31,8 +31,9 @@ export function companionUrl(url: string, reference: string): string {
   if (/^[a-z]+:/i.test(reference)) return reference;
   const member = archiveMatchOf(url) === undefined ? null : readArchiveAddress(previewFilePath(url));
   if (!member) {
-    const [id = ""] = ID_IN_FRONT.exec(url.slice(url.lastIndexOf("/") + 1)) ?? [];
-    return url.slice(0, url.lastIndexOf("/") + 1) + id + reference;
+    const path = url.replaceAll("%2F", "/"); // the file may lie in a folder of the asset
+    const [id = ""] = ID_IN_FRONT.exec(path.slice(path.lastIndexOf("/") + 1)) ?? [];
+    return path.slice(0, path.lastIndexOf("/") + 1) + id + reference;
   }
   const { archivePath, entryName } = member;
   const folder = encodeURI(entryName.slice(0, entryName.lastIndexOf("/") + 1));

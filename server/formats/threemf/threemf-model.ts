@@ -104,7 +104,6 @@ function textFrom(body: string, meshTag: RegExpExecArray): string {
 function readReferences(text: string, element: "item" | "component"): Reference[] {
   const references: Reference[] = [];
   for (const [, attributes] of text.matchAll(tagPattern(element))) {
-    if (!attributes!.endsWith("/")) continue;
     if (references.length === MAX_OBJECTS) throw tooLarge();
     references.push({
       path: readText(attributes!, "path"),
@@ -142,7 +141,7 @@ function readTriplets(
   const triplets = createTripletList(Float64Array, tooLarge);
   // Nearly every file has the three in front and in this order: then one match finds all of them.
   const inOrder = names.map((name) => String.raw`\s+${name}="([^"<>]*)"`).join("");
-  const tag = new RegExp(String.raw`<${element}(?:${inOrder})?(?![\w:.-])([^<>]*)/>`, "g");
+  const tag = new RegExp(String.raw`<${element}(?:${inOrder})?(?![\w:.-])([^<>]*)>`, "g");
   for (let match = tag.exec(text); match; match = tag.exec(text)) {
     const [, first, second, third, attributes] = match;
     if (first === undefined) {

@@ -2,6 +2,7 @@ import { symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createLibraryFolder, createTestFolder, putFile } from "../../../testing/folders.ts";
+import { openTestLibrary } from "../../../testing/library.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
 import { registerMedia } from "./static-files.ts";
 
@@ -16,12 +17,16 @@ test("a file that was saved under its encoded name is found by its decoded one, 
     "both%20.stl",
     "both .stl",
     ".hidden",
+    "My Kit/.dragon.stl",
   ]) {
     putFile(join(dirs.downloads, name), name);
   }
   putFile(join(outside, "a%20key"), "secret");
   symlinkSync(outside, join(dirs.downloads, "out"));
-  const address = await serveRoutes((app) => registerMedia(app, { DIRS: dirs }));
+  const db = openTestLibrary();
+  db.exec("INSERT INTO models (id, name) VALUES ('kit', 'My Kit')");
+  db.exec("INSERT INTO model_files (modelId, name, localName) VALUES ('kit', '.dragon.stl', 'My Kit/.dragon.stl')");
+  const address = await serveRoutes((app) => registerMedia(app, { DIRS: dirs, db }));
   const read = async (...names: string[]) => {
     const answer = await fetch(`${address}/downloads/${names.map(encodeURIComponent).join("/")}`);
     return answer.ok ? answer.text() : answer.status;
@@ -34,7 +39,7 @@ test("a file that was saved under its encoded name is found by its decoded one, 
   expect(await read("both .stl")).toBe("both .stl");
   expect([await read("gone.stl"), await read("out", "a key"), await read("My Kit")]).toEqual([404, 404, 404]);
   expect((await fetch(`${address}/downloads/%zz`)).status).toBe(404);
-  expect(await read(".hidden")).toBe(404);
+  expect([await read(".hidden"), await read("My Kit", ".dragon.stl")]).toEqual([404, "My Kit/.dragon.stl"]);
   const { headers } = await fetch(`${address}/downloads/My%20Kit/a+b.svg`);
   expect([headers.get("content-type"), headers.get("content-security-policy")]).toEqual(["image/svg+xml", "sandbox"]);
 });

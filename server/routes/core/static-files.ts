@@ -1,7 +1,8 @@
 import type { ServerResponse } from "node:http";
 import { createRequire } from "node:module";
-import { dirname, join, relative, sep } from "node:path";
+import { dirname, join, normalize, relative, sep } from "node:path";
 import { fileURLToPath } from "node:url";
+import type { Database } from "better-sqlite3";
 import express, { type Express, type RequestHandler } from "express";
 import { percentDecoded } from "../../../common/percent-decoding.ts";
 import { PLUGIN_SANDBOX_PATH, PLUGIN_SANDBOX_POLICY } from "../../../common/plugin-sandbox.ts";
@@ -35,14 +36,25 @@ function lockPage(res: ServerResponse, path: string): void {
 }
 
 /** The library's own files. */
-export function registerMedia(app: Express, { DIRS }: Pick<RouteContext, "DIRS">): void {
+export function registerMedia(app: Express, { DIRS, db }: Pick<RouteContext, "DIRS" | "db">): void {
   app.use("/covers", serveMedia(DIRS.covers));
-  app.use("/downloads", serveMedia(DIRS.downloads), serveEncoded(DIRS.downloads));
+  app.use("/downloads", serveMedia(DIRS.downloads), serveEncoded(DIRS.downloads), serveHidden(DIRS.downloads, db));
   app.use("/images", serveMedia(DIRS.images));
 }
 
-function serveMedia(folder: string): RequestHandler {
-  const serve = express.static(folder, { ...ONLY_FILES, setHeaders: takeRightsAway });
+/** Of hidden files only those of assets: others are notes of the library itself, or were hidden by somebody else. */
+function serveHidden(folder: string, db: Database): RequestHandler {
+  const serve = serveMedia(folder, "allow");
+  const findOwner = db.prepare<[string]>("SELECT 1 FROM model_files WHERE localName = ?");
+  return (req, res, next) => {
+    const name = normalize(percentDecoded(req.path)?.slice(1) ?? "");
+    if (/(^|[\\/])\./.test(name) && findOwner.get(name)) serve(req, res, next);
+    else next();
+  };
+}
+
+function serveMedia(folder: string, dotfiles: "allow" | "ignore" = "ignore"): RequestHandler {
+  const serve = express.static(folder, { ...ONLY_FILES, dotfiles, setHeaders: takeRightsAway });
   // `serve` keeps to the folder by name only: it would follow a link out of it.
   return (req, res, next) => (staysWithin(folder, req.path) ? serve(req, res, next) : next());
 }

@@ -12,13 +12,13 @@ const NAMED_CHARACTERS: Readonly<Record<string, string>> = { lt: "<", gt: ">", a
 const PIECES =
   /<!--[\s\S]*?-->|<\?[\s\S]*?\?>|<!\[CDATA\[([\s\S]*?)\]\]>|<![^>]*>|<\/[^>]*>|<([^\s/>]+)((?:[^>"']|"[^"]*"|'[^']*')*)>|([^<]+)/g;
 
-class XmlElement implements XmlNode {
+export class XmlElement implements XmlNode {
   readonly nodeType = 1;
-  readonly nodeName: string;
-  readonly childNodes: (XmlElement | XmlNode)[] = [];
-  readonly #attributes: ReadonlyMap<string, string>;
+  nodeName: string;
+  childNodes: (XmlElement | XmlNode)[] = [];
+  readonly #attributes: Map<string, string>;
 
-  constructor(nodeName: string, attributes: ReadonlyMap<string, string> = new Map()) {
+  constructor(nodeName: string, attributes: Map<string, string> = new Map()) {
     this.nodeName = nodeName;
     this.#attributes = attributes;
   }
@@ -29,6 +29,10 @@ class XmlElement implements XmlNode {
 
   getAttribute(name: string): string | null {
     return this.#attributes.get(name) ?? null;
+  }
+
+  setAttribute(name: string, value: string): void {
+    this.#attributes.set(name, value);
   }
 
   hasAttribute(name: string): boolean {
@@ -56,7 +60,7 @@ export function parseXml(text: string, { without }: { without?: string } = {}): 
   const open = [root];
   for (const [piece, data, name, attributes = "", characters] of text.matchAll(PIECES)) {
     const parent = open.at(-1)!;
-    const content = data ?? (characters && decodeText(characters));
+    const content = data ?? (characters && withPoints(decodeText(characters)));
     if (content !== undefined) parent.childNodes.push({ nodeType: 3, nodeName: "#text", textContent: content });
     else if (piece.startsWith("</")) open.length = Math.max(1, open.length - 1);
     else if (name) {
@@ -66,6 +70,17 @@ export function parseXml(text: string, { without }: { without?: string } = {}): 
     }
   }
   return root;
+}
+
+export function textElement(nodeName: string, textContent: string): XmlElement {
+  const element = new XmlElement(nodeName);
+  element.childNodes = [{ nodeType: 3, nodeName: "#text", textContent }];
+  return element;
+}
+
+/** Some programs write numbers with decimal commas. */
+function withPoints(text: string): string {
+  return text.includes(",") && /^[\s\d.,eE+-]*$/.test(text) ? text.replaceAll(",", ".") : text;
 }
 
 function readAttributes(text: string): Map<string, string> {
