@@ -55,3 +55,15 @@ test("the start of a thread takes nothing of a job's time, and goes on when nobo
   await expect(left).rejects.toThrow();
   expect(await next).toEqual(["next", 2]);
 });
+
+test("a thread that starts slowly ends what it is doing, though nobody waits for that any more", async () => {
+  const worker = `
+    const { parentPort } = require("node:worker_threads");
+    let jobs = 0;
+    parentPort.on("message", () => setTimeout(() => parentPort.postMessage(++jobs), 1000));`;
+  const { href } = pathToFileURL(putFile(join(createTestFolder(), "patient.js"), worker));
+  const enqueue = createWorkerQueue(href.replace(/\.js$/, ""), { firstJob: "start" });
+  await enqueue("first");
+  void enqueue("left", { signal: AbortSignal.timeout(300) }).catch(() => {});
+  expect(await enqueue("next")).toBe(4);
+});

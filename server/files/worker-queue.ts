@@ -18,11 +18,25 @@ export interface WorkerQueueOptions {
 export interface JobLimits {
   /** In the place of the queue's own. */
   timeoutMs?: number;
-  /** Nobody wants the answer any more: a job that waits is left out, one that runs costs the thread. */
+  /**
+   * Nobody wants the answer any more: a job that waits is left out, one that runs costs the thread. Where that is slow to
+   * start, the job has some time to end by itself.
+   */
   signal?: AbortSignal;
 }
 
+/** Most jobs are done by then. */
+const PATIENCE_MS = 10_000;
+
 const threadEnded = () => new Error("The thread ended before it had an answer.");
+
+/** Aborts with the given signal, though not until that time is over. */
+function notBefore(ms: number, signal: AbortSignal): AbortSignal {
+  const later = new AbortController();
+  const abort = () => later.abort();
+  setTimeout(() => (signal.aborted ? abort() : signal.addEventListener("abort", abort)), ms).unref();
+  return later.signal;
+}
 
 /**
  * Has a thread beside the event loop do one job after the other, so that only one of them needs memory at a time. The
@@ -44,7 +58,9 @@ export function createWorkerQueue(
     try {
       if (!thread && firstJob !== undefined) await answerTo(firstJob, [AbortSignal.timeout(usualTimeoutMs)]);
       signal?.throwIfAborted();
-      return await answerTo(job, [AbortSignal.timeout(timeoutMs), ...(signal ? [signal] : [])]);
+      const ends = [AbortSignal.timeout(timeoutMs)];
+      if (signal) ends.push(firstJob === undefined ? signal : notBefore(PATIENCE_MS, signal));
+      return await answerTo(job, ends);
     } finally {
       thread?.unref();
       idle = setTimeout(endThread, idleMs).unref();

@@ -81,6 +81,11 @@ export const importPlan = {
       `${counted(count, "byte-identical item")} will reuse existing assets; no duplicates will be created.`,
     (count: Count) => `${grouped(count)} 个内容完全相同的条目将复用已有素材，不会产生重复。`,
   ],
+  "importPreflight.decisionMixed": [
+    (_count: Count) =>
+      "Some of these files are there already, or look like another asset. Only the others will be imported.",
+    (_count: Count) => "部分文件已经存在，或与其他素材相似，只会导入其余文件。",
+  ],
   "importPreflight.decisionIgnore": [
     (count: Count) =>
       `${counted(count, "item")} will be ignored by the current incremental rule; source files stay unchanged.`,

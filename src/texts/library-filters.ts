@@ -11,6 +11,7 @@ export const libraryFilters = {
     (count: Count) => counted(count, "result"),
     (count: Count) => `${grouped(count)} 个结果`,
   ],
+  "libraryCommand.files": ["files", "个文件"], // for plug-ins
   "libraryCommand.fileCount": [(count: Count) => counted(count, "file"), (count: Count) => `${grouped(count)} 个文件`],
 
   "libraryCommand.allFormats": ["All formats", "全部格式"],

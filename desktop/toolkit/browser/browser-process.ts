@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as wait } from "node:timers/promises";
@@ -107,10 +107,22 @@ function launchBrowser(executable: string, profile: string, options: readonly st
       ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
       ...options,
     ],
-    { env: environmentForOutsidePrograms(), stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
+    { env: environmentOfBrowser(), stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },
   );
   browser.on("error", () => {}); // told by `isRunning`
   return browser;
+}
+
+/**
+ * Without an installed UTF-8 locale, names of files are ASCII to Chromium: it ends the page to which somebody gives another
+ * one. The language of its own texts stays.
+ */
+function environmentOfBrowser(): NodeJS.ProcessEnv {
+  const env = environmentForOutsidePrograms();
+  if (process.platform !== "linux") return env;
+  const { status, stdout } = spawnSync("locale", ["charmap"], { env, encoding: "utf8" });
+  if (status !== 0 || stdout.trim() === "UTF-8") return env;
+  return { ...env, LC_ALL: "C.UTF-8", LANGUAGE: env.LANGUAGE || env.LC_ALL || env.LC_MESSAGES || env.LANG };
 }
 
 function connect({ stdio }: ChildProcess): DevTools {

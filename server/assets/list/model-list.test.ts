@@ -101,6 +101,13 @@ for (const [query, found] of QUERIES) {
   });
 }
 
+test("an offset counts in assets, unless a page is named", () => {
+  const list = createModelList(openFilledLibrary());
+  const found = (query: object) => list({ limit: "2", ...query }).models.map((model) => model.id);
+  expect([found({ offset: "1" }), found({ offset: "4" })]).toEqual([["cat", "photo"], []]);
+  expect(found({ offset: "1", page: "2" })).toEqual(["photo", "old"]);
+});
+
 test("each facet counts what the filters of the others leave", () => {
   const list = createModelList(openFilledLibrary());
   const all = list({});

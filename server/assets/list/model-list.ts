@@ -47,17 +47,19 @@ export function createModelList(db: Database): (query: ModelListQuery) => ModelL
     const { matching, facets } = readListScopes(db, query);
     const takeCensus = createCensusTaker(db);
     const summary = readModelScopeSummary(db, matching, [], takeCensus);
-    const page = positiveInteger(query.page, 1);
     const limit = Math.min(positiveInteger(query.limit, DEFAULT_LIMIT), MAX_LIMIT);
+    // Outside agents count in assets instead of pages.
+    const isByOffset = query.page === undefined && Number.parseInt(firstText(query.offset), 10) > 0;
+    const offset = isByOffset ? positiveInteger(query.offset, 1) : (positiveInteger(query.page, 1) - 1) * limit;
     return {
       models: readPage(db, matching, {
         sort: firstText(query.sort),
         limit,
-        offset: (page - 1) * limit,
+        offset,
         matches: summary.assets,
       }),
       total: summary.assets,
-      page,
+      page: Math.floor(offset / limit) + 1,
       pages: Math.ceil(summary.assets / limit),
       summary,
       facets: readModelFacets(db, facets, [], takeCensus),

@@ -51,6 +51,7 @@ export async function findHolder(
     // A bundle of thousands makes millions of pairs: nothing is awaited here that is known already.
     const held = heldFiles.get(record) ?? (await listHeldFiles(dirs, record));
     if (!ofSize.every(([size, { length }]) => (held.get(size)?.length ?? 0) >= length)) continue;
+    if (files.some((file) => isKnownToLack(held.get(file.size)!, file))) continue;
     const ofSameSize = held.get(telling.size)!;
     if (isUnknown(telling) || ofSameSize.some(isUnknown)) await takeSamples([telling, ...ofSameSize]);
     if (ofSameSize.some((one) => isAlike(one, telling)) && (await isProvenToHold(held, files))) return record;
@@ -76,6 +77,11 @@ async function holdsAll(held: FilesBySize, files: readonly MeasuredFile[]): Prom
   if (pairs.some(([, alike]) => alike.length === 0)) return false;
   for (const [file, alike] of pairs) if (!(await isAmong(alike, file))) return false;
   return true;
+}
+
+/** Samples that were taken before tell a pair apart without another look at the disk. */
+function isKnownToLack(held: readonly MeasuredFile[], file: MeasuredFile): boolean {
+  return !isUnknown(file) && !held.some((one) => isUnknown(one) || isAlike(one, file));
 }
 
 function isUnknown({ fingerprint }: MeasuredFile): boolean {

@@ -61,5 +61,6 @@ function readAssetRequest(body: Record<string, unknown>) {
     coverDataUrl: bodyText(body, "coverDataUrl"),
     fileUrl: bodyText(body, "fileUrl"),
     tags: (bodyList(body, "tags") ?? []).map(String),
+    notes: bodyText(body, "notes"),
   };
 }

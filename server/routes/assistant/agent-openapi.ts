@@ -22,7 +22,7 @@ const SCHEMAS = {
     id: TEXT,
     name: TEXT,
     tags: { type: "array", items: TEXT },
-    source: oneOf("makerworld", "printables", "thingiverse", "local"),
+    source: string({ example: "makerworld" }),
     rating: integer({ minimum: 0, maximum: 5 }),
     notes: TEXT,
     addedAt: string({ format: "date-time" }),
@@ -63,7 +63,7 @@ const PATHS: Readonly<Record<string, Readonly<Record<string, Operation>>>> = {
       operationId: "createModel",
       summary: "Create model",
       requestBody: json(ref("Model")),
-      responses: { 201: answer("Created model") },
+      responses: { 201: answer("Created model", ref("Model")) },
     },
   },
   "/api/models/{id}": {
@@ -71,13 +71,14 @@ const PATHS: Readonly<Record<string, Readonly<Record<string, Operation>>>> = {
       operationId: "getModel",
       summary: "Get model by ID",
       parameters: [ID],
-      responses: { 200: answer("Model") },
+      responses: { 200: answer("Model", ref("Model")) },
     },
     patch: {
       operationId: "updateModel",
       summary: "Update model",
       parameters: [ID],
-      responses: { 200: answer("Updated") },
+      requestBody: json(ref("Model")),
+      responses: { 200: answer("Updated", ref("Model")) },
     },
     delete: {
       operationId: "deleteModel",
@@ -220,7 +221,9 @@ const PATHS: Readonly<Record<string, Readonly<Record<string, Operation>>>> = {
     get: {
       operationId: "eventStream",
       summary: "SSE event stream",
-      responses: { 200: answer("Server-Sent Events stream") },
+      responses: {
+        200: { description: "Server-Sent Events stream", content: { "text/event-stream": { schema: TEXT } } },
+      },
     },
   },
   "/api/workflow/runs": {
@@ -286,6 +289,7 @@ function json(schema: Schema): Schema {
   return { content: { "application/json": { schema } } };
 }
 
-function answer(description: string, schema?: Schema): Schema {
-  return { description, ...(schema && json(schema)) };
+/** Without a schema any JSON: clients that are made from this would take an answer without content for an empty one. */
+function answer(description: string, schema: Schema = {}): Schema {
+  return { description, ...json(schema) };
 }

@@ -17,6 +17,7 @@ test("the history says what an import has left out, and how much that is", async
         { ...run, runId: "a", receipt: { review: 46 } },
         { ...run, runId: "b", receipt: { review: 1 } },
         { ...run, runId: "c", receipt: { review: 0 } },
+        { ...run, runId: "d", receipt: { review: 0, failed: 250 } },
       ],
     },
     "GET /api/import-runs/a": {
@@ -28,8 +29,11 @@ test("the history says what an import has left out, and how much that is", async
   });
   await openImportHistory();
   const states = [...document.querySelectorAll("#import-history-list .state")].map(({ textContent }) => textContent);
-  expect(states).toEqual(["Completed, 46 need review", "Completed, 1 needs review", "Completed"]);
+  expect(states).toEqual([
+    ...["Completed, 46 need review", "Completed, 1 needs review", "Completed", "Completed, 250 failed"],
+  ]);
   document.querySelector<HTMLElement>("#import-history-list [data-run-id=a]")!.click();
   await vi.waitFor(() => expect(textOf("import-run-detail")).toContain("Knight12 filesNeeds review"));
+  expect(textOf("import-run-detail")).toContain("5 not imported · 0 failed");
   expect(textOf("import-run-detail")).toContain("Unsupported files: 2 .lys, 1 .scad, 1 other");
 });

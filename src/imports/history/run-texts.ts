@@ -11,7 +11,7 @@ export interface ListedRun {
   /** Epoch milliseconds. */
   createdAt?: number;
   /** Missing until the end. */
-  receipt?: { review?: number } | null;
+  receipt?: { review?: number; failed?: number } | null;
 }
 
 interface RunItem {
@@ -50,12 +50,13 @@ export function statusLabel({ status = "queued", receipt }: ListedRun): string {
   const key = `importMenu.status.${status}`;
   const label = translateKey(key);
   const text = label === key ? status : label;
-  return receipt?.review ? translate("importMenu.statusWithReview", text, receipt.review) : text;
+  const asked = receipt?.review ? translate("importMenu.statusWithReview", text, receipt.review) : text;
+  return receipt?.failed ? `${asked}, ${translate("importReceipt.failed", receipt.failed)}` : asked;
 }
 
 /** The class of the pill that carries the status. */
 export function statusClass({ status = "queued", receipt }: ListedRun): string {
-  return `state ${STATE_TONES[status] ?? (receipt?.review ? "review" : "plain")}`;
+  return `state ${STATE_TONES[status] ?? (receipt?.review || receipt?.failed ? "review" : "plain")}`;
 }
 
 export function progressLabel({ processed = 0, total = 0 }: ListedRun): string {

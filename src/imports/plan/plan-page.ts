@@ -177,6 +177,7 @@ function preflightRiskText(code: string): string {
 const DECISIONS = [
   { decision: "create", key: "importPreflight.decisionCreate", iconName: "plus" },
   { decision: "reused", key: "importPreflight.decisionReuse", iconName: "link" },
+  { decision: "mixed", key: "importPreflight.decisionMixed", iconName: "link" },
   { decision: "passedOver", key: "importPreflight.decisionIgnore", iconName: "skip-forward" },
   { decision: "unsupported", key: "importPreflight.decisionUnsupported", iconName: "skip-forward" },
   { decision: "review", key: "importPreflight.decisionReview", iconName: "triangle-alert" },
@@ -205,12 +206,14 @@ function namesAndReasons({ items }: ImportPreflightView) {
   return items.map(({ displayName: name, reason }) => ({ name, reason }));
 }
 
-/** The server counts two things as ignored, and two as to be reviewed; the user is told them apart. */
+/** The server counts two things as ignored, and three as to be reviewed; the user is told them apart. */
 function countDecisions({ totals, items }: ImportPreflightView) {
   const unsupported = items.filter((item) => item.decision === "ignored" && !isPassedOver(item)).length;
   const incomplete = items.filter(isIncomplete).length;
-  const { create, reused, ignored, review } = totals;
-  return { create, reused, passedOver: ignored - unsupported, unsupported, review: review - incomplete, incomplete };
+  const mixed = items.filter(({ reason }) => reason === "mixed_file_outcomes").length;
+  const { create, reused, ignored } = totals;
+  const review = totals.review - incomplete - mixed;
+  return { create, reused, mixed, passedOver: ignored - unsupported, unsupported, review, incomplete };
 }
 
 function line(tone: "warn" | "bad" | "", text: string, iconName = "triangle-alert", detail = ""): HTMLElement {
