@@ -32,6 +32,13 @@ test("what older libraries keep at the other of the two places is found there", 
   expect(findOwnFile(dirs, asset, { localName: "gone.stl" })).toBeNull();
 });
 
+test("a library that comes from Windows keeps its files", () => {
+  const { dirs } = createLibraryFolder();
+  const file = putFile(join(dirs.downloads, "dragon/parts/a.stl"));
+  expect(findOwnFile(dirs, { folder: "dragon" }, { localName: "parts\\a.stl" })).toBe(file);
+  expect(findFileOfRow(dirs, { folder: "dragon" }, { localName: "dragon\\parts\\a.stl" })).toBe(file);
+});
+
 test("an asset indexed in place shows its sources to readers only", () => {
   const { dirs } = createLibraryFolder();
   const folder = createTestFolder();

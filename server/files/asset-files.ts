@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { join, normalize, posix, relative, resolve, win32 } from "node:path";
+import { join, normalize, posix, relative, resolve, sep, win32 } from "node:path";
 import { archiveOf } from "../../common/archive-address.ts";
 import { containedPath, isReallyWithin } from "./contained-path.ts";
 
@@ -96,7 +96,8 @@ type Places = [own: string, other: string];
 
 /** Where a copy that the library keeps for an asset may lie, by its name alone; whether it is there is left open. */
 export function placesOfEntry({ folder }: AssetPlace, localName: string): Places {
-  return [join(isManagedFolder(folder) ? folder : "", localName), normalize(localName)];
+  const name = localName.replaceAll("\\", sep); // a library may have come from Windows
+  return [join(isManagedFolder(folder) ? folder : "", name), normalize(name)];
 }
 
 function placesOfRow(asset: AssetPlace, localName: string): Places {

@@ -3,6 +3,7 @@ import { existsSync, linkSync, lstatSync, mkdirSync, renameSync, rmSync } from "
 import { basename, dirname, join, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import { syncContent, syncFolders } from "./disk-sync.ts";
+import { renameWhenFree } from "./replace-file.ts";
 
 type WriterState = "staging" | "committed" | "aborted";
 
@@ -222,7 +223,7 @@ function promote(entry: StagedEntry): void {
     keepBackup(finalPath, backupPath);
     entry.hasReplaced = true;
   }
-  renameSync(temporaryPath, finalPath);
+  renameWhenFree(temporaryPath, finalPath);
   entry.isPromoted = true;
 }
 

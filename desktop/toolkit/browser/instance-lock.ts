@@ -1,9 +1,14 @@
 import { createHash } from "node:crypto";
 import { once } from "node:events";
+import { rmSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { text } from "node:stream/consumers";
 
 const MAX_DATA_LENGTH = 4096;
+/** Systems on which a lock is a name alone. */
+const NEEDS_NO_FILE: readonly string[] = ["linux", "win32"];
 
 /**
  * Takes the lock that belongs to a folder, or hands the data to the process that holds it. The lock is free when
@@ -18,15 +23,17 @@ export async function takeInstanceLock(
   const address = lockAddress(folder);
   // Asked first, since not every system refuses a second listener.
   if (await handOver(address, data)) return false;
+  if (!NEEDS_NO_FILE.includes(process.platform)) rmSync(address, { force: true }); // of a holder that was killed
   if (await hold(address, onSecondInstance, released)) return true;
   await handOver(address, data); // another process was faster
   return false;
 }
 
-/** A name that no file stands for: a pipe on Windows, an abstract socket on Linux. */
+/** A name that no file stands for: a pipe on Windows, an abstract socket on Linux. Others know only sockets with a file. */
 function lockAddress(folder: string): string {
   const name = `plivora-${createHash("sha256").update(folder).digest("hex").slice(0, 32)}`;
-  return process.platform === "win32" ? `\\\\.\\pipe\\${name}` : `\0${name}`;
+  if (process.platform === "win32") return `\\\\.\\pipe\\${name}`;
+  return process.platform === "linux" ? `\0${name}` : join(tmpdir(), name);
 }
 
 /** False when nobody listens. */

@@ -1,7 +1,7 @@
 import { dirname, join, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
-import { isManagedFolder } from "../../files/asset-files.ts";
+import { isManagedFolder, placesOfEntry } from "../../files/asset-files.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { type LibraryFolders, pathOfPlace, readEntries, readPictureNames, usedFiles } from "./asset-places.ts";
 
@@ -30,7 +30,7 @@ export function findPlaceUsers(
   }
   // Older versions of a file have a row only.
   for (const { modelId, localName } of findFileRows(db, firstParts, among)) {
-    noteUse(join(DIRS.downloads, localName), modelId);
+    noteUse(join(DIRS.downloads, placesOfEntry({}, localName)[0]), modelId);
   }
   return users;
 

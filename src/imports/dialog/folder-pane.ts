@@ -62,7 +62,9 @@ export async function chooseImportFolders(): Promise<void> {
     const paths = await desktopBridge()!.showMultiFolderDialog();
     if (paths.length > 0) enterFolders(paths);
   } catch {
-    // Nothing was chosen, and the field still takes a path.
+    // This system shows no picker: the field takes a path.
+    showFolderProgress(translate("settings.enterFolderPath"));
+    folderInput()?.focus();
   }
 }
 
