@@ -96,21 +96,18 @@ for (const [what, spawnFn] of Object.entries(HARMFUL)) {
 }
 
 test("a hung engine ends in time, also where it was started without a group of its own", async () => {
-  let engine: ReturnType<SpawnFunction> | undefined;
+  let ended: Promise<unknown[]> | undefined;
   const { translate, putProgram } = await createTranslator({
     spawnFn: (path, args, { detached: _, ...options }) => {
-      engine = spawn(path, args, options);
+      const engine = spawn(path, args, options);
+      ended = once(engine, "exit");
+      engine.stderr.once("data", () => vi.advanceTimersByTime(TIMEOUT_MS));
       return engine;
     },
   });
   putProgram("process.stderr.write('started'); setInterval(() => {}, 1000);");
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  const failed = translate();
-  await vi.waitFor(() => expect(engine).toBeDefined());
-  await once(engine!.stderr, "data");
-  const ended = once(engine!, "exit");
-  vi.advanceTimersByTime(TIMEOUT_MS);
-  expect(await failed).toMatchObject(FAILED);
+  expect(await translate()).toMatchObject(FAILED);
   expect(await ended).toEqual([null, "SIGKILL"]);
 });
 
