@@ -80,6 +80,7 @@ test("a card that is pulled away right after its click doesn't open its folder v
 
 test("by keyboard, a card far down leads into its details and gets the focus back", async () => {
   await scrollTo(12_000);
+  await expect.poll(names).not.toContain("Asset 520"); // the cards follow a moment later
   const name = (await names()).at(-30)!;
   await card(name).focus();
   await page.keyboard.press("Enter");
