@@ -77,6 +77,18 @@ test("after a crash, what was new stays exactly when a row names it, whatever it
   });
 });
 
+test("after a crash, what was kept of a saved version stays", async () => {
+  const { downloaded, startAgain, endWithin } = openLibraryFolder();
+  const version = downloaded("kit/versions/0a1b2c3d_v1");
+  await endWithin(async (writer) => {
+    putFile(join(writer.stageDirectory(version), "a.stl"));
+    await writer.settle();
+    writer.commit(() => {});
+  });
+  startAgain();
+  expect(readdirSync(version)).toEqual(["a.stl"]);
+});
+
 test("after a power failure that takes back the last renames, the rows still find what they name", async () => {
   const { db, downloaded, cover, list, startAgain, endWithin } = openLibraryFolder();
   await endWithin((writer) => void writer.stageDirectory(downloaded("site_Castle")), "castle");

@@ -11,6 +11,7 @@ import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-wri
 import { hashFileSHA256 } from "../files/local-file-identity.ts";
 import { writeContent } from "./files/file-content.ts";
 import { dropNotes, type NotedFile, type NotedFolders, openNotedWriter, readNotes } from "./unfinished-notes.ts";
+import { isOfKeptVersion } from "./versions/kept-files.ts";
 
 interface Library {
   db: Database;
@@ -108,7 +109,7 @@ export function removeUnfinishedAssets({ db, DIRS }: Library): void {
   }
   for (const file of files) {
     if (file.assetId) describeReplaced({ db, DIRS }, file.assetId, pathOf(file));
-    else if (unknown.has(file.name)) remove(pathOf(file));
+    else if (unknown.has(file.name) && !isOfKeptVersion(file.name)) remove(pathOf(file));
   }
   const emptied = operations.filter((operation) => operation.files.length === 0).map(({ operationId }) => operationId);
   if (emptied.length > 0) removeStaged(DIRS, new Set(emptied));

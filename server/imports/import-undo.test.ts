@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -67,6 +68,16 @@ const WORK: Record<string, (library: Library) => unknown> = {
     db.exec("UPDATE models SET folder = 'kit' WHERE id = 'a'");
     saveLater(library, "kit/tower.3mf", "tower");
   },
+  "a save over one of its files that leaves it as long as it was": (library) => {
+    listFiles(library, ["a.stl", "b.stl"]);
+    putFile(join(library.DIRS.downloads, "a.stl"), "solid");
+    saveLater(library, "b.stl", "SOLID");
+  },
+  "a save over one of its files after the library was copied": (library) => {
+    listFiles(library, ["a.stl", "b.stl"]);
+    saveLater(library, "a.stl", "solid");
+    saveLater(library, "b.stl", "sliced");
+  },
   "a use by another asset": (library) => addRelation(library, { ...edge, relation: "uses" }, USER),
   "a later import that counts on it": ({ importInto }) =>
     importInto("later", { status: "reused", existingAssetId: "a" }),
@@ -85,6 +96,11 @@ for (const [what, work] of Object.entries(WORK)) {
   });
 }
 
+function listFiles({ db }: Library, names: readonly string[]): void {
+  const files = names.map((name) => ({ name, localName: name, downloaded: true, size: 5 }));
+  db.prepare("UPDATE models SET files = ? WHERE id = 'a'").run(JSON.stringify(files));
+}
+
 function saveLater({ DIRS }: Library, name: string, content: string): void {
   const path = putFile(join(DIRS.downloads, name), content);
   const later = Date.now() / 1000 + 60;
@@ -100,6 +116,16 @@ const NO_WORK: Record<string, (library: Library) => unknown> = {
     library.db.prepare("UPDATE models SET fileHash = ? WHERE id = 'a'").run(fingerprintLocalBuffer("solid"));
     saveLater(library, "a.stl", "solid");
   },
+  "such a copy of a project with several files": (library) => {
+    listFiles(library, ["a.stl", "b.stl"]);
+    for (const name of ["a.stl", "b.stl"]) saveLater(library, name, "solid");
+  },
+  "such a copy of a picture from Eagle": (library) => {
+    const hash = createHash("sha256").update("solid").digest("hex");
+    library.db.prepare("UPDATE models SET fileHash = ?, source = 'eagle' WHERE id = 'a'").run(hash);
+    saveLater(library, "a.stl", "solid");
+  },
+  "files that took long to come in": ({ db }) => db.exec("UPDATE models SET addedAt = '2020-01-01T00:00:00.000Z'"),
   "a first cover, which the page makes": (library) =>
     replaceCover(library, library.getModelById("a")!, Buffer.from("cover"), USER),
   "the discovery that it is there twice": ({ db }) => {

@@ -1,22 +1,17 @@
-import { existsSync, statSync } from "node:fs";
-import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
-import { primaryEntry } from "../../common/main-file.ts";
-import { holdsWorkSince } from "../assets/places/unlisted-files.ts";
+import type { LibraryFolders } from "../assets/places/asset-places.ts";
+import { runOutsideWorkJob } from "../assets/places/outside-work.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
-import { type ModelRow, parseArr } from "../db/asset-record.ts";
+import type { ModelRow } from "../db/asset-record.ts";
 import type { WriteMetadata } from "../db/metadata-sidecar.ts";
-import { createTurnTaking } from "../db/turn-taking.ts";
-import { type FileEntry, findOwnFile, isManagedFolder } from "../files/asset-files.ts";
-import { hashFileSHA256 } from "../files/local-file-identity.ts";
 import type { StoredImportRun } from "./import-run-record.ts";
 
 interface UndoServices {
   db: Database;
-  DIRS: { downloads: string };
+  DIRS: LibraryFolders;
   emitEvent: EmitEvent;
   auditLog: AuditLog;
   writeMetadata: WriteMetadata;
@@ -31,17 +26,15 @@ interface UndoConflict {
 const MAX_NAME_LENGTH = 240;
 /** The window gives new assets their names and tags under this id: that is a part of their import. */
 const IMPORT_DIALOG = "import-dialog";
-/** Some file systems keep times in steps of two seconds. */
-const STEP_MS = 2000;
 
 /**
  * Moves the assets that a run created to the trash, with their files. Whatever has been worked on since then stays, and
  * so do reused assets and the sources. Can be repeated.
  */
 export async function undoImport(services: UndoServices, run: StoredImportRun, actor: EventActor) {
-  const writtenTo = await findWrittenAssets(services, run);
+  const workedOn = await findWorkedOn(services, run);
   const { db } = services;
-  const { trashed, alreadyUndone, conflicts } = db.transaction(trashCreatedAssets).immediate(db, run, writtenTo);
+  const { trashed, alreadyUndone, conflicts } = db.transaction(trashCreatedAssets).immediate(db, run, workedOn);
   for (const asset of trashed) {
     services.writeMetadata(asset);
     services.auditLog(actor, "IMPORT_UNDO", "models", asset.id, asset, null);
@@ -61,7 +54,7 @@ export async function undoImport(services: UndoServices, run: StoredImportRun, a
 }
 
 /** Answers the trashed assets as they were before. */
-function trashCreatedAssets(db: Database, run: StoredImportRun, writtenTo: ReadonlySet<string>) {
+function trashCreatedAssets(db: Database, run: StoredImportRun, workedOn: ReadonlySet<string>) {
   const findAsset = createAssetSearch(db);
   const trash = db.prepare("UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1 WHERE id = ?");
   const findConflict = createConflictSearch(db, run);
@@ -75,7 +68,7 @@ function trashCreatedAssets(db: Database, run: StoredImportRun, writtenTo: Reado
       alreadyUndone.push(id);
       continue;
     }
-    const reason = writtenTo.has(id) ? "modified_after_import" : findConflict(id);
+    const reason = workedOn.has(id) ? "modified_after_import" : findConflict(id);
     if (reason) {
       conflicts.push({ id, name: asset.name.slice(0, MAX_NAME_LENGTH) || "Imported asset", reason });
     } else {
@@ -116,42 +109,38 @@ function createConflictSearch(db: Database, { runId, createdAt, targetAssetId }:
 }
 
 /**
- * The assets in whose files another program has written: a slicer saves its project into the file that it was given, and
- * others beside it. Looked for before the transaction, since thousands of files on a slow disk would hold up everybody.
+ * The assets into whose files another program has saved something, or beside them. Looked for before the transaction, since
+ * thousands of files on a slow disk would hold up everybody.
  */
-async function findWrittenAssets({ db, DIRS }: UndoServices, run: StoredImportRun): Promise<Set<string>> {
+async function findWorkedOn({ db, DIRS }: UndoServices, run: StoredImportRun): Promise<Set<string>> {
   const findAsset = createAssetSearch(db);
-  const giveWay = createTurnTaking();
+  const completedAt = readCompletionTimes(db, run);
+  const { downloads, covers, images } = DIRS;
   const found = new Set<string>();
   for (const id of createdAssets(run)) {
-    await giveWay();
     const asset = findAsset.get(id);
-    if (asset && !asset.deleted && isWrittenSinceImport(DIRS, asset, run.finishedAt)) found.add(id);
+    if (!asset || asset.deleted) continue;
+    const since = Date.parse(completedAt.get(id) ?? asset.addedAt ?? "") || 0;
+    try {
+      if (await runOutsideWorkJob("isWorkedOn", { downloads, covers, images }, asset, since)) found.add(id);
+    } catch (error) {
+      console.warn("[import] An asset that can't be looked into isn't undone:", id, (error as Error).message);
+      found.add(id);
+    }
   }
   return found;
 }
 
-function isWrittenSinceImport(
-  { downloads }: UndoServices["DIRS"],
-  asset: ModelRow,
-  finishedAt: number | null,
-): boolean {
-  const time = (Date.parse(asset.addedAt ?? "") || (finishedAt ?? Number.NaN)) + STEP_MS;
-  const entries = parseArr<FileEntry>(asset.files);
-  const primary = primaryEntry(entries);
-  const own = new Set<string>();
-  for (const entry of entries) {
-    const path = findOwnFile({ downloads }, asset, entry);
-    const file = path && !own.has(path) && statSync(path, { throwIfNoEntry: false });
-    if (!file) continue;
-    own.add(path);
-    if (file.mtimeMs <= time) continue;
-    // All files of a library that was copied may have new times.
-    const isAsImported = entry === primary && asset.fileHash && hashFileSHA256(path) === asset.fileHash;
-    if (!isAsImported) return true;
-  }
-  const folder = isManagedFolder(asset.folder) ? join(downloads, asset.folder) : null;
-  return folder !== null && existsSync(folder) && holdsWorkSince(folder, own, time);
+/** When assets were complete: some bear the time at which their files were only about to be written. */
+function readCompletionTimes(db: Database, { createdAt }: StoredImportRun): Map<string, string> {
+  const rows = db
+    .prepare<[string], [string, string]>(`
+      SELECT resourceId, ts FROM audit_log
+      WHERE resource = 'models' AND action = 'CREATE' AND ts >= ?
+    `)
+    .raw()
+    .all(new Date(createdAt).toISOString());
+  return new Map(rows);
 }
 
 function createAssetSearch(db: Database) {

@@ -112,6 +112,13 @@ for (const [way, { to, found, ...asset }] of Object.entries<{
   });
 }
 
+test("what is kept of a saved version never takes the place of a missing file", async () => {
+  const library = openLibrary();
+  addAsset(library.db, { id: "a", folder: "kit", fileHash: hashOf("the dragon"), files: [file("main.stl")] });
+  library.put("kit/versions/0a1b2c3d_v1/main.stl", "the dragon");
+  expect(await forceReanchorScan(library)).toMatchObject({ reanchored: 0 });
+});
+
 test("the rows of an asset's files and of their older versions follow it", async () => {
   const library = openLibrary();
   const { db, put, move, stateOf } = library;

@@ -6,6 +6,7 @@ import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { isManagedFolder } from "../../files/asset-files.ts";
 import { forEachAsset } from "../library-walk.ts";
 import { noteFoundFolder } from "../places/found-folder.ts";
+import { isOfKeptVersion } from "../versions/kept-files.ts";
 import { indexContent } from "./content-index.ts";
 import type { ReanchorServices } from "./file-integrity.ts";
 import { addFileUser, collectFileUsers } from "./file-users.ts";
@@ -74,7 +75,7 @@ export async function runSentinelScan(services: ReanchorServices, signal?: Abort
 async function findSearched({ db, DIRS }: ReanchorServices, signal?: AbortSignal): Promise<(path: string) => boolean> {
   const users = await collectFileUsers({ db, DIRS }, signal);
   const orphans = new Set(db.prepare<[], string>(`SELECT id FROM models WHERE ${ORPHANED}`).pluck().all());
-  return (path) => [...(users.get(path) ?? [])].every((user) => orphans.has(user));
+  return (path) => !isOfKeptVersion(path) && [...(users.get(path) ?? [])].every((user) => orphans.has(user));
 }
 
 /** The asset with its main file at a path below the downloads folder; the others lie as before, in the new folder. */

@@ -11,6 +11,7 @@ import type { AssetServices } from "../asset-services.ts";
 import { askLibrary } from "../library-questions.ts";
 import type { LibraryFolders } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
+import { runOutsideWorkJob } from "../places/outside-work.ts";
 
 export interface PurgeLibrary extends Pick<AssetServices, "deleteMetadata"> {
   db: Database;
@@ -80,13 +81,16 @@ async function removeAssetFiles(
   const { downloads, covers, images } = library.DIRS;
   const assets = await askLibrary(library.db, "listPurgedPlaces", { downloads, covers, images }, ids);
   const giveWay = createTurnTaking();
-  await withPlaceUsers(library, [...assets.values()].flat(), async (isUnused) => {
-    for (const [id, places] of assets) {
+  const allPlaces = [...assets.values()].flatMap(({ places }) => places);
+  await withPlaceUsers(library, allPlaces, async (isUnused) => {
+    for (const [id, { places, addedAt }] of assets) {
       await giveWay();
       const isLeaving = (user: string) => user === id || purged.has(user);
-      const own = places.filter((place) => isUnused(place, isLeaving));
       try {
-        await removeFiles("removeOwnedPaths", own);
+        // Only now: others go on saving while thousands of assets go.
+        const own = await runOutsideWorkJob("spareOthersFiles", places, addedAt);
+        const unused = own.filter((place) => isUnused(place, isLeaving));
+        await removeFiles("removeOwnedPaths", unused);
         purged.add(id);
         removeSidecar(library, id);
       } catch (error) {

@@ -1,6 +1,9 @@
 import { existsSync, readdirSync } from "node:fs";
+import { relative } from "node:path";
 import type { Database } from "better-sqlite3";
+import { archiveOf } from "../../../common/archive-address.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
+import { isWithin } from "../../files/contained-path.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { groupBy } from "../group-by.ts";
 import {
@@ -9,38 +12,45 @@ import {
   placeOfFolder,
   placesOfCopies,
   placesOfPictures,
+  readEntries,
 } from "../places/asset-places.ts";
-import { holdsWorkSince } from "../places/unlisted-files.ts";
-import { placesOfSnapshots } from "../versions/kept-files.ts";
+import { placesOfVersions } from "../versions/kept-files.ts";
 
-/** Some file systems keep times in steps of two seconds. */
-const STEP_MS = 2000;
+export interface PurgedPlaces {
+  places: OwnedTarget[];
+  /** Epoch milliseconds. */
+  addedAt: number;
+}
 
 /** Everything that the library keeps for each of the assets; older ones have files outside of their folder, too. */
 export function listPurgedPlaces(
   { db, DIRS }: { db: Database; DIRS: LibraryFolders },
   ids: readonly string[],
-): Map<string, OwnedTarget[]> {
+): Map<string, PurgedPlaces> {
   const picturesOf = findPictures(DIRS, new Set(ids));
   return new Map(
     readAssets(db, ids).map((asset) => {
       const folder = placeOfFolder(DIRS, asset);
-      const copies = placesOfCopies(DIRS, asset, listDownloadedRows(db, asset.id));
-      const pictures = placesOfPictures(DIRS, asset);
-      const versions = placesOfSnapshots(DIRS, asset);
-      const own = [...pictures, ...copies];
-      const known = new Set([...own.map(pathOfPlace), ...versions.paths]);
-      const folders = [...(folder ? [folder] : []), ...versions.folders];
-      const whole = folders.filter((one) => !holdsOtherWork(one, asset, known));
-      return [asset.id, [...whole, ...own, ...(picturesOf.get(asset.id) ?? [])]];
+      const places = [
+        ...(folder ? [folder, ...placesOfArchives(folder, asset)] : []),
+        ...placesOfPictures(DIRS, asset),
+        ...placesOfCopies(DIRS, asset, listDownloadedRows(db, asset.id)),
+        ...placesOfVersions(DIRS, asset),
+        ...(picturesOf.get(asset.id) ?? []),
+      ];
+      return [asset.id, { places, addedAt: Date.parse(asset.addedAt ?? "") }];
     }),
   );
 }
 
-/** Then the folder stays, and the asset's own files go one by one. */
-function holdsOtherWork(folder: OwnedTarget, { addedAt }: ModelRow, known: ReadonlySet<string>): boolean {
-  const path = pathOfPlace(folder);
-  return existsSync(path) && holdsWorkSince(path, known, Date.parse(addedAt ?? "") + STEP_MS);
+/** Earlier releases kept an archive without an entry of its own: only its members tell of it. */
+function placesOfArchives(folder: OwnedTarget, { files }: ModelRow): OwnedTarget[] {
+  const archives = new Set(
+    readEntries(files).flatMap(({ archivePath }) => (archivePath ? archiveOf(archivePath) : [])),
+  );
+  return [...archives]
+    .filter((path) => isWithin(pathOfPlace(folder), path))
+    .map((path) => ({ root: folder.root, name: relative(folder.root, path) }));
 }
 
 /** The pictures that the covers folder holds for assets, also those that no row names: their names begin with the id. */

@@ -1,18 +1,18 @@
 import { randomUUID } from "node:crypto";
-import { rmSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { Failure } from "../../../common/failure.ts";
 import { type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type AssetPlace, findOwnFile } from "../../files/asset-files.ts";
 import { containedPath } from "../../files/contained-path.ts";
-import { syncContent } from "../../files/disk-sync.ts";
 import { createFileCopier } from "../../files/file-copy.ts";
+import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { type ChangeServices, noteWork } from "../asset-change.ts";
 import { changeAssetFiles } from "../unfinished-assets.ts";
 import type { NotedFolders } from "../unfinished-notes.ts";
-import { folderOfSnapshot } from "./kept-files.ts";
+import { folderOfVersion, nameInVersion } from "./kept-files.ts";
 
 type Library = Pick<ChangeServices, "auditLog" | "writeMetadata"> & { db: Database; DIRS: NotedFolders };
 
@@ -23,51 +23,53 @@ export function listSnapshots(db: Database, assetId: string): AssetVersionSnapsh
   return readLists(db, assetId)?.versions ?? null;
 }
 
-/** Keeps the files, too: other programs save over those that they are given, and a list alone would bring nothing back. */
+/**
+ * Keeps the asset's own files, too: other programs save over those that they are given, and a list alone would bring
+ * nothing back.
+ */
 export async function saveSnapshot(
   library: Library,
   assetId: string,
   { name, notes }: { name?: string; notes?: string },
   actor?: EventActor,
-): Promise<AssetVersionSnapshot | null> {
+): Promise<AssetVersionSnapshot> {
   const { db, DIRS } = library;
   const snapshot = await changeAssetFiles(library, assetId, async (writer) => {
-    const asset = readLists(db, assetId);
-    if (!asset) return null;
+    const asset = requireLists(db, assetId);
     const { files, versions } = asset;
     const title = name || `v${versions.length + 1}`;
     const saved = { id: randomUUID(), name: title, notes: notes ?? "", files, savedAt: new Date().toISOString() };
-    const folder = containedPath(DIRS.downloads, folderOfSnapshot(asset, saved));
-    try {
-      await keepFiles(DIRS, asset, folder);
-      writer.commit(() => {
-        const update = db.prepare("UPDATE models SET versions = ? WHERE id = ? AND deleted = 0");
-        const { changes } = update.run(JSON.stringify([...versions, saved]), assetId);
-        if (changes === 0) throw assetGone;
-      });
-      return saved;
-    } catch (error) {
-      rmSync(folder, { recursive: true, force: true });
-      if (error === assetGone) return null;
-      throw error;
-    }
+    await copyFiles(writer, DIRS, asset, folderOfVersion(asset, saved));
+    writer.commit(() => {
+      const latest = requireLists(db, assetId); // copying takes its time
+      const all = JSON.stringify([...latest.versions, saved]);
+      db.prepare("UPDATE models SET versions = ? WHERE id = ?").run(all, assetId);
+    });
+    return saved;
   });
-  if (!snapshot) return null;
   library.writeMetadata({ id: assetId });
   noteWork(library, [assetId], actor);
   return snapshot;
 }
 
-const assetGone = new Error("The asset went to the trash while its files were copied.");
-
-async function keepFiles(
+async function copyFiles(
+  writer: AtomicImportWriter,
   DIRS: NotedFolders,
   asset: AssetPlace & { files: readonly AssetFileEntry[] },
   folder: string,
 ): Promise<void> {
-  const own = new Map(asset.files.map((entry) => [entry.localName, findOwnFile(DIRS, asset, entry)]));
-  for (const [localName, path] of own) if (path) await copyFile(path, join(folder, localName!));
-  await syncContent([folder]);
+  const sources = new Map(asset.files.map((entry) => [nameInVersion(entry), findOwnFile(DIRS, asset, entry)]));
+  const copies = [...sources].filter((copy): copy is [string, string] => copy[1] !== null);
+  if (copies.length === 0) return; // nothing but files that the user keeps elsewhere
+  const staged = writer.stageDirectory(containedPath(DIRS.downloads, folder));
+  for (const [name, path] of copies) await copyFile(path, join(staged, name));
+  await writer.settle();
+}
+
+function requireLists(db: Database, assetId: string) {
+  const lists = readLists(db, assetId);
+  if (!lists) throw new Failure(404, "not found");
+  return lists;
 }
 
 function readLists(db: Database, assetId: string) {

@@ -1,33 +1,50 @@
-import { join } from "node:path";
+import { join, sep } from "node:path";
 import { recordOrEmpty } from "../../../common/exact-record.ts";
-import { listOf, textOf } from "../../../common/product/loose-values.ts";
+import { listOf } from "../../../common/product/loose-values.ts";
 import { type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/asset-record.ts";
-import { type AssetPlace, isManagedFolder } from "../../files/asset-files.ts";
+import { type AssetPlace, type FileEntry, isManagedFolder } from "../../files/asset-files.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { storedName } from "../files/stored-name.ts";
 import type { LibraryFolders } from "../places/asset-places.ts";
 
-/** In an asset's folder: a folder for each saved version, which its name tells. */
+/** Beside an asset's files: it has a folder for each saved version. */
 const VERSIONS_FOLDER = "versions";
+/** A project may have a folder of that name, too. */
+const KEPT = /(^|[\\/])versions[\\/][\da-f]{8}_/;
+const OWN_ID = /^[\da-f]{8}-/;
+/** Other programs take no path of any length. */
+const MAX_NAME_LENGTH = 40;
 
 /** Where the files of a saved version are kept, relative to the downloads folder. */
-export function folderOfSnapshot(
+export function folderOfVersion(
   { folder }: AssetPlace,
   { id, name }: Pick<AssetVersionSnapshot, "id" | "name">,
 ): string {
-  return join(isManagedFolder(folder) ? folder : "", VERSIONS_FOLDER, storedName(id.slice(0, 8), name));
+  const title = storedName(id.slice(0, 8), name.slice(0, MAX_NAME_LENGTH)).replace(/\.+$/, ""); // Windows takes no such end
+  return join(isManagedFolder(folder) ? folder : "", VERSIONS_FOLDER, title);
 }
 
-/** The folders of an asset's saved versions, and the paths of what was kept there; older versions have none. */
-export function placesOfSnapshots({ downloads }: LibraryFolders, asset: Pick<ModelRow, "folder" | "versions">) {
-  const folders: OwnedTarget[] = [];
-  const paths: string[] = [];
-  for (const { id, name, files } of parseArr<unknown>(asset.versions).map(recordOrEmpty)) {
-    if (typeof id !== "string" || typeof name !== "string") continue;
-    const folder = folderOfSnapshot(asset, { id, name });
-    folders.push({ root: downloads, name: folder, recursive: true });
-    for (const { localName } of listOf(files).map(recordOrEmpty))
-      paths.push(join(downloads, folder, textOf(localName)));
-  }
-  return { folders, paths };
+/** The name of a file below that folder, out of which none leads. Empty for what has no file of its own. */
+export function nameInVersion({ localName }: FileEntry): string {
+  return join(sep, (localName ?? "").replaceAll("\\", sep)).slice(1);
+}
+
+/** Everything that is kept of an asset's saved versions. Earlier releases kept nothing. */
+export function placesOfVersions(
+  { downloads: root }: LibraryFolders,
+  asset: Pick<ModelRow, "folder" | "versions">,
+): OwnedTarget[] {
+  return parseArr(asset.versions).flatMap((version) => {
+    const { id, name, files } = recordOrEmpty(version);
+    if (typeof id !== "string" || typeof name !== "string" || !OWN_ID.test(id)) return [];
+    const folder = folderOfVersion(asset, { id, name });
+    const names = listOf(files).map((entry) => nameInVersion(recordOrEmpty(entry)));
+    const kept = names.filter(Boolean).map((file) => ({ root, name: join(folder, file) }));
+    return [{ root, name: folder, recursive: true }, ...kept];
+  });
+}
+
+/** Whether a path leads to something that is kept of a saved version: no asset lists it. */
+export function isOfKeptVersion(path: string): boolean {
+  return KEPT.test(path);
 }

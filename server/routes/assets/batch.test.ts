@@ -35,7 +35,8 @@ test("only what lies in the trash is purged, and what can't be removed stays the
   const { db, DIRS, change, events, getModelById } = await startBatch();
   const put = (id: string) => putFile(join(DIRS.downloads, id, "a.stl"));
   addAsset(db, { id: "live", folder: "live" });
-  for (const id of ["a", "b", "linked"]) addAsset(db, { id, folder: id, deleted: true });
+  const files = [{ name: "a.stl", localName: "a.stl", downloaded: true }];
+  for (const id of ["a", "b", "linked"]) addAsset(db, { id, folder: id, files, deleted: true });
   const paths = ["live", "a", "b", "linked"].map(put);
   symlinkSync("/etc", join(DIRS.downloads, "linked/etc"));
   expect(await change("purge", ["live", "a", "b", "linked"])).toEqual({ success: true, count: 2 });

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
@@ -77,4 +77,23 @@ test("a saved version keeps its content when another program saves over the file
     await purgeAssets({ db, DIRS, deleteMetadata: () => {} }, [id]);
     expect(existsSync(dirname(kept))).toBe(false);
   }
+});
+
+test("versions that are saved at the same time all stay, and one that fails leaves nothing", async () => {
+  const { db, ask, DIRS } = await startArranging();
+  addAsset(db, { id: "busy", folder: "kit", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
+  const path = putFile(join(DIRS.downloads, "kit", "a.stl"));
+  const names = ["../../v1..", "v3", "很长".repeat(500)];
+  await Promise.all(names.map((versionName) => ask("POST /api/models/versions/busy", { versionName })));
+  const listNames = async () =>
+    (await ask("GET /api/models/versions/busy")).body.versions.map(({ name }: { name: string }) => name).sort();
+  expect(await listNames()).toEqual(names);
+  const kept = join(DIRS.downloads, "kit", "versions");
+  const folders = readdirSync(kept);
+  expect(folders.map((folder) => readdirSync(join(kept, folder)))).toEqual([["a.stl"], ["a.stl"], ["a.stl"]]);
+
+  rmSync(path);
+  mkdirSync(path); // can't be read as a file
+  expect((await ask("POST /api/models/versions/busy")).status).toBe(500);
+  expect([await listNames(), readdirSync(kept)]).toEqual([names, folders]);
 });

@@ -14,8 +14,6 @@ export function registerModelVersionRoutes(app: Express, ctx: Context): void {
 
   app.post("/api/models/versions/:id", async ({ params, body, actor }, res) => {
     const snapshot = { name: bodyText(body, "versionName"), notes: bodyText(body, "notes") };
-    const version = await saveSnapshot(ctx, params.id, snapshot, actor);
-    if (version) res.json({ ok: true, version });
-    else res.status(404).json({ error: "not found" });
+    res.json({ ok: true, version: await saveSnapshot(ctx, params.id, snapshot, actor) });
   });
 }

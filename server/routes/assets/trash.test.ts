@@ -107,7 +107,8 @@ test("of a folder that was only found again, just the asset's files go; else all
   const { db, DIRS, ask, put } = await startTrash();
   for (const sync_state of ["reanchored", "ok"]) {
     const files = [file("a.stl"), file(`old ${sync_state}.stl`)];
-    addAsset(db, { id: sync_state, ...trashed, folder: sync_state, sync_state, files });
+    const addedAt = "2100-01-01T00:00:00.000Z"; // what came before that with its files is its own
+    addAsset(db, { id: sync_state, ...trashed, addedAt, folder: sync_state, sync_state, files });
     for (const name of ["a.stl", "stray.txt"]) put(join(sync_state, name));
     put(`old ${sync_state}.stl`); // older libraries keep some files outside of the folder
     await ask(`DELETE /api/trash/${sync_state}`);
@@ -115,13 +116,28 @@ test("of a folder that was only found again, just the asset's files go; else all
   expect(readdirSync(DIRS.downloads, { recursive: true }).sort()).toEqual(["reanchored", "reanchored/stray.txt"]);
 });
 
-test("what others have put beside the files of an asset stays, whatever time it bears", async () => {
-  const { db, ask, put, inDownloads } = await startTrash();
-  addAsset(db, { id: "a", ...trashed, addedAt: "2026-01-01T00:00:00.000Z", folder: "kit", files: [file("a.3mf")] });
-  for (const name of ["a.3mf", "tower.3mf", "Thumbs.db"]) utimesSync(put(join("kit", name)), 1, 1);
-  await ask("DELETE /api/trash/a");
-  expect(["a.3mf", "tower.3mf"].map((name) => inDownloads(join("kit", name)))).toEqual([false, true]);
-});
+const besides = {
+  "tower.3mf": true,
+  "parts/tower.3mf": true,
+  "cover.3mf": true,
+  "a.blend1": true,
+  "cover.png": false,
+  "Thumbs.db": false,
+  ".a.3mf.1a2b.part": false,
+  "@eaDir/a.3mf/thumb.jpg": false,
+  "pack.zip": false, // of earlier releases: only its members are listed
+};
+for (const [name, stays] of Object.entries(besides)) {
+  test(`${name} beside the files of an asset ${stays ? "stays, whatever time it bears" : "goes with them"}`, async () => {
+    const { db, DIRS, ask, put, inDownloads } = await startTrash();
+    const member = { name: "b.stl", archivePath: `${join(DIRS.downloads, "kit", "pack.zip")}::b.stl` };
+    const files = [file("a.3mf"), member];
+    addAsset(db, { id: "a", ...trashed, addedAt: "2020-01-01T00:00:00.000Z", folder: "kit", files });
+    for (const one of ["a.3mf", name]) utimesSync(put(join("kit", one)), 1, 1);
+    await ask("DELETE /api/trash/a");
+    expect(["kit", "kit/a.3mf", join("kit", name)].map(inDownloads)).toEqual([stays, false, stays]);
+  });
+}
 
 test("an image goes by whatever name its asset keeps it, but not while another asset shows it", async () => {
   const { db, DIRS, ask } = await startTrash();

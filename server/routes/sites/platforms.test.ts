@@ -205,6 +205,14 @@ for (const [source, onDisk, localNames, totalSizeBytes] of grabs) {
   });
 }
 
+test("a model that lies in the trash can be fetched again", async () => {
+  const { ask, db } = await openSites();
+  const { model } = (await ask("POST /api/thingiverse/grab", { id: "5" })).body;
+  db.prepare("UPDATE models SET deleted = 1 WHERE id = ?").run(model.id);
+  const again = (await ask("POST /api/thingiverse/grab", { id: "5" })).body;
+  expect([again.success, again.model?.folder]).toEqual([true, `${model.folder}_1`]);
+});
+
 const failures = [
   ["printables", "404", 404, "模型未找到"],
   ["printables", "refused", 500, "No Printables files could be downloaded."],

@@ -1,7 +1,10 @@
 import { randomUUID } from "node:crypto";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { Failure } from "../../../common/failure.ts";
+import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
 import { type FetchedLibrary, storeFetchedAsset } from "../../imports/remote/fetched-asset.ts";
 import { findRelatedCollection } from "../../imports/remote/related-collection.ts";
@@ -77,10 +80,12 @@ function storeModel(
   { name, tags, fetchFiles }: SiteModel,
   { actor, passCheckPoint }: { actor?: EventActor; passCheckPoint: () => Promise<void> },
 ) {
+  // Its asset may lie in the trash, or somebody else's files where it was.
+  const isTaken = (folder: string) => existsSync(join(library.DIRS.downloads, folder));
   const asset = {
     id: randomUUID(),
     name,
-    folder: `${source}_${plainId(modelId)}_${titlePartOf(name)}`,
+    folder: freeNameWithUnderscore(`${source}_${plainId(modelId)}_${titlePartOf(name)}`, isTaken),
     source,
     sourceUrl: pageOf(modelId),
     modelId,

@@ -1,6 +1,7 @@
 import { apiClient } from "../../shell/api.ts";
 import { formatDate } from "../../shell/date-texts.ts";
 import { byId, el } from "../../shell/element.ts";
+import { reportFailure } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { promptDialog } from "../../shell/overlays/dialogs.ts";
@@ -38,8 +39,8 @@ async function saveModelVersion(): Promise<void> {
     });
     if (!answer.ok) return;
     showToast(translate("modelActions.savedVersionToast", answer.version?.name ?? versionName), "success");
-  } catch {
-    return; // no version appears in the list
+  } catch (error) {
+    return reportFailure(error);
   }
   await loadVersionList(id);
 }

@@ -1,0 +1,58 @@
+import { existsSync, statSync } from "node:fs";
+import type { ModelRow } from "../../db/asset-record.ts";
+import { findOwnFile } from "../../files/asset-files.ts";
+import { streamDigest } from "../../files/file-digest.ts";
+import { hashFileSHA256 } from "../../files/local-file-identity.ts";
+import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
+import { createJobRunner } from "../../files/worker-jobs.ts";
+import { managedEntries } from "../sources/managed-entries.ts";
+import { type LibraryFolders, pathOfPlace, placeOfFolder, usedFiles } from "./asset-places.ts";
+import { holdsOthersFiles, SOON_MS } from "./unlisted-files.ts";
+
+const DAY_MS = 86_400_000;
+
+/** Runs the functions below in a thread: large folders on a slow disk would hold up everybody. */
+export const runOutsideWorkJob = createJobRunner<typeof OUTSIDE_WORK_JOBS>("server/assets/places/outside-work-worker", {
+  timeoutMs: DAY_MS,
+});
+
+export const OUTSIDE_WORK_JOBS = { spareOthersFiles, isWorkedOn };
+
+/** Of all places of an asset, those that may go: not a folder in which somebody else has saved something. */
+function spareOthersFiles(places: readonly OwnedTarget[], addedAt: number): OwnedTarget[] {
+  const own = new Set(places.filter(({ recursive }) => !recursive).map(pathOfPlace));
+  return places.filter((place) => !place.recursive || !holdsOthers(place, own, addedAt));
+}
+
+/** Whether another program has saved something into the files of an asset, or beside them, since a time. */
+async function isWorkedOn(DIRS: LibraryFolders, asset: ModelRow, since: number): Promise<boolean> {
+  const folder = placeOfFolder(DIRS, asset);
+  const holdsMore = folder !== null && holdsOthers(folder, new Set(usedFiles(DIRS, asset)), since);
+  return holdsMore || (await isSavedOver(DIRS, asset, since));
+}
+
+async function isSavedOver(DIRS: LibraryFolders, asset: ModelRow, since: number): Promise<boolean> {
+  const files = managedEntries(asset).flatMap((entry) => {
+    const path = findOwnFile(DIRS, asset, entry);
+    const found = path && statSync(path, { throwIfNoEntry: false });
+    return found ? [{ path, isLater: found.mtimeMs > since + SOON_MS, hasSize: found.size === entry.size }] : [];
+  });
+  const later = files.filter(({ isLater }) => isLater);
+  const changed: typeof files = [];
+  for (const file of later) if (!(await hasFingerprint(asset, file.path))) changed.push(file);
+  // Nobody saves over all files of a project: they were copied, or their disk has another time. Then only sizes tell.
+  const isAllLater = files.length > 1 && later.length === files.length;
+  const isCopied = isAllLater && (changed.length < later.length || !asset.fileHash);
+  return changed.some(({ hasSize }) => !isCopied || !hasSize);
+}
+
+/** The fingerprint of what came from Eagle is the digest of the whole file. */
+async function hasFingerprint({ fileHash, source }: ModelRow, path: string): Promise<boolean> {
+  if (!fileHash) return false;
+  return fileHash === (source === "eagle" ? await streamDigest(path) : hashFileSHA256(path));
+}
+
+function holdsOthers(folder: OwnedTarget, own: ReadonlySet<string>, addedAt: number): boolean {
+  const path = ownedPath(folder.root, folder.name); // never through a link
+  return existsSync(path) && holdsOthersFiles(path, own, addedAt);
+}
