@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { utils, write } from "@e965/xlsx";
 import type { Page } from "playwright-core";
@@ -16,6 +16,7 @@ const FILES: Readonly<Record<string, Buffer | string>> = {
   "sheets.xlsx": workbook({ First: [["one"]], Second: [["two"], ["07"]] }),
   "prices.csv": 'Part;Price\r\n007;"1,50"\r\nScrew;0,05\r\n',
   "note.txt": "one\r\ntwo\r\n",
+  "list.csv": "bolt\nnut",
   "gbk.txt": Buffer.from([0xd6, 0xd0, 0xce, 0xc4]),
 };
 
@@ -83,15 +84,44 @@ test("documents are read, and edited without changing anything else in them", as
   expect(problems).toEqual([]);
 });
 
+test("a table can be saved again and again, but not over what another program has saved", async () => {
+  await card("list.csv").click();
+  for (const text of ["", "nut"]) {
+    await editLastCell(text);
+    await save();
+    expect(contentOf("list.csv")).toBe(`bolt\n${text}`);
+  }
+  writeFileSync(pathOf("list.csv"), "bolt\nnut\ngear");
+  await editLastCell("washer");
+  await preview().getByRole("button", { name: "Save" }).click();
+  await page.getByText("another program has changed this file").waitFor();
+  expect(contentOf("list.csv")).toBe("bolt\nnut\ngear");
+  expect(await preview().locator("tr").allTextContents()).toEqual(["bolt", "washer"]);
+
+  await card("note.txt").click();
+  await card("list.csv").click();
+  await preview().getByText("gear").waitFor();
+  await editLastCell("washer");
+  await save();
+  expect(contentOf("list.csv")).toBe("bolt\nnut\nwasher");
+});
+
+async function editLastCell(text: string): Promise<void> {
+  await preview().getByRole("button", { name: "Edit" }).click();
+  await preview().locator("tr").last().locator("td").fill(text);
+}
+
 async function save(): Promise<void> {
   await preview().getByRole("button", { name: "Save" }).click();
   await preview().getByRole("button", { name: "Edit" }).waitFor();
 }
 
-function contentOf(name: string): string {
+function pathOf(name: string): string {
   const folder = program.downloadsFolder();
-  return readFileSync(join(folder, readdirSync(folder).find((file) => file.endsWith(name))!), "utf8");
+  return join(folder, readdirSync(folder).find((file) => file.endsWith(name))!);
 }
+
+const contentOf = (name: string) => readFileSync(pathOf(name), "utf8");
 
 /** A page whose font the reader has to bring along. */
 function pdf(): string {

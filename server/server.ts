@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import express, { type Express } from "express";
 import { textOrEmpty } from "../common/exact-record.ts";
-import { Failure } from "../common/failure.ts";
 import { createDesktopReadAuth, type DesktopBrowserSessions } from "./access/desktop-read-auth.ts";
 import { createRequestBoundary, readActor } from "./access/request-boundary.ts";
 import { currentSession, shouldAutoOpenBrowser } from "./access/runtime-identity.ts";
@@ -35,6 +34,7 @@ import { createConfigStore, type Settings } from "./core/config.ts";
 import { reportCrash } from "./core/crash-reporter.ts";
 import { claimDataFolder } from "./core/data-folder-claim.ts";
 import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
+import { readJsonBody } from "./core/json-body.ts";
 import { createLogs } from "./core/logs.ts";
 import { openManagedFolders } from "./core/managed-folders.ts";
 import { createOutboundHttp } from "./core/outbound-http.ts";
@@ -122,14 +122,8 @@ type Access = ReturnType<typeof createAccess>;
 const SCRIPT_DIR = fileURLToPath(new URL("server", builtFolder));
 const DAY_MS = 86_400_000;
 const MAX_HEADER_BYTES = 65_536;
-const MAX_JSON_BYTES = 50 * 1024 * 1024;
-/** The one route that takes a file as it is. */
-const RAW_UPLOAD = "/api/product-pack/upload";
 /** Those who come while the server is busy wait for it; without a place to wait some systems refuse them. */
 const WAITING_CONNECTIONS = 2048;
-
-const notJson = () =>
-  new Failure(415, 'What a request holds is read as JSON: the header "Content-Type: application/json" is missing.');
 
 /** What goes on beside the requests, in the order in which it starts; each answers how to stop it. */
 const BACKGROUND_JOBS: Record<string, (ctx: RouteContext) => () => void> = {
@@ -360,14 +354,7 @@ function createApp(ctx: RouteContext, access: Access): Express {
   app.use(access.readAuth.middleware);
   app.use(access.corsPolicy);
   app.use(access.localWriteGuard);
-  app.use(express.json({ type: "application/json", limit: MAX_JSON_BYTES, strict: true, inflate: false }));
-  app.use((req, _res, next) => {
-    const isSent = req.is("application/json") === false && req.get("Content-Length") !== "0";
-    // Nobody reads it: the request would forget what it was about, and report success.
-    if (isSent && req.path !== RAW_UPLOAD) throw notJson();
-    req.body ??= {};
-    next();
-  });
+  app.use(...readJsonBody);
   registerRuntimeIdentityRoute(app);
   registerPage(app);
   registerMedia(app, ctx);

@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import express, { type Express } from "express";
+import { readJsonBody } from "../server/core/json-body.ts";
 import { registerFinalAnswers } from "../server/routes/final-answers.ts";
 import { afterUse } from "./after-use.ts";
 
@@ -20,10 +21,7 @@ export async function serve(listener: RequestListener): Promise<string> {
 export function serveRoutes(register: (app: Express) => void): Promise<string> {
   const app = express();
   app.set("query parser", "simple");
-  app.use(express.json({ limit: "50mb" }), (req, _res, next) => {
-    req.body ??= {};
-    next();
-  });
+  app.use(...readJsonBody);
   register(app);
   registerFinalAnswers(app, { appLog: () => {} });
   return serve(app);

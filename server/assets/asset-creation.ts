@@ -18,6 +18,7 @@ interface AssetRequest extends GivenCover {
   fileUrl?: string;
   tags: string[];
   notes?: string;
+  rating?: number;
 }
 
 interface Library extends ChangeServices, CoverServices, Pick<AssetServices, "insertAsset"> {
@@ -55,7 +56,7 @@ export async function createAsset(library: Library, request: AssetRequest, actor
 
 /** The asset as the answer tells of it. */
 function describeAsset(
-  { name, tags, notes = "", source, sourceUrl, modelId }: AssetRequest,
+  { name, tags, notes = "", rating = 0, source, sourceUrl, modelId }: AssetRequest,
   { id, code, cover, files }: { id: string; code: string; cover: string | null; files: AssetFileEntry[] },
 ) {
   return {
@@ -74,7 +75,7 @@ function describeAsset(
     colorLabel: null,
     assetType: "3d_model",
     version: 1,
-    rating: 0,
+    rating,
     printCount: 0,
     notes,
     status: 2,

@@ -1,4 +1,5 @@
 import type { ErrorRequestHandler, Express, Request, Response } from "express";
+import { API_V1, serializeAppError } from "../../common/app-error.ts";
 import { Failure } from "../../common/failure.ts";
 import type { AppLog } from "../core/logs.ts";
 import type { RouteContext } from "../route-context.ts";
@@ -12,7 +13,8 @@ export function registerFinalAnswers(app: Express, { appLog }: Pick<RouteContext
   const answerError: ErrorRequestHandler = (error, req, res, next) => {
     // Only the class tells: errors of other origin have a `statusCode` too, such as that of a body that doesn't parse.
     if (error instanceof Failure && !res.headersSent) {
-      answerFailure(res, error);
+      if (req.path.startsWith(`${API_V1.basePath}/`)) answerInVersionedForm(res, error);
+      else answerFailure(res, error);
       return;
     }
     const message = logFault(appLog, req, error);
@@ -28,6 +30,12 @@ export function logFault(appLog: AppLog, { method, baseUrl, path }: Request, err
   const { message = "", stack } = error instanceof Error ? error : { message: String(error) };
   appLog("error", `${method} ${baseUrl}${path}: ${message}`, stack);
   return message;
+}
+
+/** Only what was refused on the way to the versioned API: it answers all else itself. */
+function answerInVersionedForm(res: Response, failure: Failure): void {
+  const { status, body } = serializeAppError(failure);
+  res.status(status).json(body);
 }
 
 /** Every failure that a route throws comes here by itself. */

@@ -108,6 +108,10 @@ export const viewer = {
   "viewer.savingLabel": ["Saving…", "保存中…"],
   "viewer.saveSuccessToast": ["Saved", "已保存"],
   "viewer.saveFailedPrefix": ["Save failed: ", "保存失败："],
+  "viewer.changedMeanwhile": [
+    "Not saved: another program has changed this file. Copy what you have typed, and open the file again.",
+    "未保存：此文件已被其他程序修改。请先复制你输入的内容，再重新打开该文件。",
+  ],
 
   // folder view
   "folderView.selectAll": ["Select All", "全选"],

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from "node:fs";
+import { readFileSync, statSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
@@ -18,11 +18,11 @@ type Library = ChangeServices & Pick<AssetServices, "getModelById"> & { db: Data
 
 const fileGone = () => new Failure(404, "File not found");
 const changedMeanwhile = () =>
-  new Failure(409, "Another program has changed this file. Copy your text, and open the file again.");
+  new Failure(409, "This file has been changed since it was read. Read it again.", { code: "FILE_CHANGED_MEANWHILE" });
 
 /**
  * Saves an edited text in a file of an asset; null when the asset has no such file of its own. The path is the one that
- * the page shows the file under.
+ * the page shows the file under. Who says what the file held before the edit writes over nothing else.
  */
 export async function saveText(
   library: Library,
@@ -43,10 +43,9 @@ export async function saveText(
     storeWithRows(writer, { path, write }, (stored) => {
       const latest = library.getModelById(id); // it may have changed while the text was written
       if (!latest?.files.some(({ localName }) => localName === edited.localName)) throw fileGone();
-      if (typeof former === "string" && existsSync(path) && !readFileSync(path).equals(Buffer.from(former))) {
-        throw changedMeanwhile();
-      }
       writeContent(db, latest, edited, stored);
+      // Last, right before the file is replaced. Its new text is there already when it was missing, or the answer got lost.
+      if (typeof former === "string" && holdsOther(path, [Buffer.from(former), text])) throw changedMeanwhile();
       return latest;
     }),
   );
@@ -61,6 +60,13 @@ export async function saveText(
     event: { type: "model.file_edited", payload: { id, relPath, size } },
   });
   return { success: true, size };
+}
+
+/** Whether there is a file with none of the contents. Only one of the right length is read: others can be of any size. */
+function holdsOther(path: string, contents: readonly Buffer[]): boolean {
+  const file = statSync(path, { throwIfNoEntry: false });
+  if (!file) return false;
+  return !contents.some((content) => content.length === file.size && readFileSync(path).equals(content));
 }
 
 /** Null for what has no file of its own: a remote file, or one of the user's that was only indexed. */

@@ -105,7 +105,9 @@ test("an offset counts in assets, unless a page is named", () => {
   const list = createModelList(openFilledLibrary());
   const found = (query: object) => list({ limit: "2", ...query }).models.map((model) => model.id);
   expect([found({ offset: "1" }), found({ offset: "4" })]).toEqual([["cat", "photo"], []]);
+  expect(found({ offset: "1", page: "" })).toEqual(["cat", "photo"]);
   expect(found({ offset: "1", page: "2" })).toEqual(["photo", "old"]);
+  for (const offset of ["0", "-1", "first"]) expect(found({ offset })).toEqual(found({}));
 });
 
 test("each facet counts what the filters of the others leave", () => {

@@ -16,7 +16,7 @@ export interface ModelListResult {
   facets: LibraryFacets;
 }
 
-const DEFAULT_LIMIT = 48;
+export const DEFAULT_LIMIT = 48;
 const MAX_LIMIT = 10_000;
 
 interface Order {
@@ -49,8 +49,9 @@ export function createModelList(db: Database): (query: ModelListQuery) => ModelL
     const summary = readModelScopeSummary(db, matching, [], takeCensus);
     const limit = Math.min(positiveInteger(query.limit, DEFAULT_LIMIT), MAX_LIMIT);
     // Outside agents count in assets instead of pages.
-    const isByOffset = query.page === undefined && Number.parseInt(firstText(query.offset), 10) > 0;
-    const offset = isByOffset ? positiveInteger(query.offset, 1) : (positiveInteger(query.page, 1) - 1) * limit;
+    const offset = firstText(query.page)
+      ? (positiveInteger(query.page, 1) - 1) * limit
+      : Math.max(0, Number.parseInt(firstText(query.offset), 10) || 0);
     return {
       models: readPage(db, matching, {
         sort: firstText(query.sort),

@@ -18,10 +18,13 @@ test("what the program notices by itself in an older copy of the library never o
   const library = await openLibrary(options);
   addAsset(library, { id: "a", name: "Ring" });
   addAsset(library, { id: "unchanged", name: "Owl" });
+  addAsset(library, { id: "versioned", files: [{ name: "one.stl" }] });
   createSidecarWriter(library, dirs)({ id: "unchanged" });
   vacuumBackup(library, copy);
   library.exec("UPDATE models SET name = 'Dragon', version = 2 WHERE id = 'a'");
-  createSidecarWriter(library, dirs)({ id: "a" });
+  // As older releases did it: the asset's own version stays.
+  library.exec("INSERT INTO model_files (id, modelId, name) VALUES ('later', 'versioned', 'two.stl')");
+  for (const id of ["a", "versioned"]) createSidecarWriter(library, dirs)({ id });
   library.close();
   rmSync(options.databasePath);
   renameSync(copy, options.databasePath);
@@ -50,8 +53,14 @@ test("what the program notices by itself in an older copy of the library never o
 
   const db = await openLibrary(options);
   const nameNow = () => db.prepare("SELECT name FROM models WHERE id = 'a'").pluck().get();
-  expect(await rebuildFromSidecars(db, dirs.metadata)).toMatchObject({ rebuilt: 1 });
+  expect(await rebuildFromSidecars(db, dirs.metadata)).toMatchObject({ rebuilt: 2 });
   expect(nameNow()).toBe("Dragon");
+  const files = db.prepare("SELECT name FROM model_files WHERE modelId = 'versioned' ORDER BY name").pluck();
+  expect(files.all()).toEqual(["one.stl", "two.stl"]);
+
+  // From here on only the version tells, as in any library that wasn't opened from a copy.
+  db.exec("DELETE FROM model_files WHERE id = 'later'");
+  expect(await rebuildFromSidecars(db, dirs.metadata)).toMatchObject({ rebuilt: 0 });
 
   db.exec("UPDATE models SET name = 'Wyvern', version = version + 1 WHERE id = 'a'");
   expect(await rebuildFromSidecars(db, dirs.metadata)).toMatchObject({ rebuilt: 0 });

@@ -18,10 +18,11 @@ const LOOK_MS = 1_000;
  */
 export function followOutsideAssistants({ db, writeMetadata, emitEvent }: Library): () => void {
   const findNewest = db.prepare<[], number>("SELECT COALESCE(MAX(id), 0) FROM audit_log").pluck();
+  // The plus keeps the index of resources out, which would lead through the whole trail.
   const findChanged = db
     .prepare<[number, number, string, string], string>(`
       SELECT DISTINCT resourceId FROM audit_log
-      WHERE id > ? AND id <= ? AND actorType = ? AND actor = ? AND resource = 'models'
+      WHERE id > ? AND id <= ? AND actorType = ? AND actor = ? AND +resource = 'models'
     `)
     .pluck();
   let seen = findNewest.get()!;

@@ -190,15 +190,29 @@ test("a text is saved in the file that was shown, also when that lies there unde
   expect(names.map(content)).toEqual(["new", "old", "new"]);
 });
 
-test("a text isn't saved over what another program has written meanwhile", async () => {
-  const { db, DIRS, ask } = await startFiles();
-  addAsset(db, { id: "a", files: [{ name: "a.txt", localName: "a.txt", downloaded: true }] });
-  const path = putFile(join(DIRS.downloads, "a.txt"), "new");
-  const save = (former: string) => ask("PUT /api/models/a/file-content", { relPath: "a.txt", content: "x", former });
-  expect((await save("old")).status).toBe(409);
-  expect(readFileSync(path, "utf8")).toBe("new");
-  expect((await save("new")).status).toBe(200);
-});
+const MARKED = "\uFEFFone\r\ntwo";
+const edits = [
+  { what: "what was read", there: MARKED, former: MARKED, status: 200 },
+  { what: "what another program has written meanwhile", there: "neu", former: "old", status: 409 },
+  { what: "a longer text that begins with what was read", there: "old and more", former: "old", status: 409 },
+  { what: "itself, when the first answer got lost", there: "edited", former: "old", status: 200 },
+  { what: "nothing, when the file is gone", there: null, former: "old", status: 200 },
+  { what: "anything, when nobody says what was read", there: "neu", former: undefined, status: 200 },
+];
+for (const { what, there, former, status } of edits) {
+  test(`an edited text is ${status === 200 ? "saved" : "not saved"} over ${what}`, async () => {
+    const { db, DIRS, ask, getModelById } = await startFiles();
+    addAsset(db, { id: "a", files: [{ name: "a.txt", localName: "a.txt", downloaded: true, size: 3 }] });
+    const path = join(DIRS.downloads, "a.txt");
+    if (there !== null) putFile(path, there);
+    const request = { relPath: "a.txt", content: "edited", former };
+    const answer = await ask("PUT /api/models/a/file-content", request);
+    const isSaved = status === 200;
+    expect(answer).toMatchObject(isSaved ? { status } : { status, body: { code: "FILE_CHANGED_MEANWHILE" } });
+    expect(readFileSync(path, "utf8")).toBe(isSaved ? "edited" : there);
+    expect(getModelById("a")).toMatchObject({ version: isSaved ? 2 : 1, files: [{ size: isSaved ? 6 : 3 }] });
+  });
+}
 
 test("a text is never written outside of the library", async () => {
   const { db, DATA_DIR, ask } = await startFiles();

@@ -43,6 +43,31 @@ test("an edit changes the allowed fields and tells everybody once", async () => 
   expect(sidecarOf("a")).toMatchObject({ name: "New", version: 2 });
 });
 
+const tagEdits = [
+  {
+    what: "a tag that was added meanwhile stays",
+    current: ["Old", "new"],
+    tags: ["Old", "mine"],
+    left: "Old new mine",
+  },
+  { what: "a tag that was removed meanwhile stays away", current: ["b"], tags: ["Old", "b", "c"], left: "b c" },
+  { what: "a removed tag goes in any letter case", current: ["OLD", "new"], tags: ["b"], left: "new" },
+  {
+    what: "a tag that both have added is there once",
+    current: ["Old", "b", "New"],
+    tags: ["Old", "new"],
+    left: "Old New",
+  },
+];
+for (const { what, current, tags, left } of tagEdits) {
+  test(`of two who change tags, ${what}`, async () => {
+    const { db, ask } = await startAssets();
+    addAsset(db, { id: "a", tags: current });
+    const edited = await ask("PATCH /api/models/a", { tags, formerTags: ["Old", "b"] });
+    expect(edited.body.tags.join(" ")).toBe(left);
+  });
+}
+
 test("a product is answered in its normal form, which takes its time from what is stored", async () => {
   const { db, ask } = await startAssets();
   const stored = { copy: "A lamp", price: "12.50", tags: "a;b" };
@@ -114,6 +139,13 @@ test("an asset is made without its file, with the cover that was given", async (
   expect(events).toEqual([["model.created", { id: body.id, name: "Unnamed Model", source: "local" }]]);
   expect(sidecarOf(body.id)).toMatchObject({ code: body.code, cover: `${body.id}.png` });
   expect((await ask(`GET /api/models/${body.id}`)).body.tags).toEqual(["3", "big"]);
+});
+
+test("an asset is made with all that a client of the described interface sends", async () => {
+  const { ask } = await startAssets();
+  const { id } = (await ask("POST /api/models", { name: "Lamp", notes: "bright", rating: 4.5, source: "agent" })).body;
+  const made = (await ask(`GET /api/models/${id}`)).body;
+  expect(made).toMatchObject({ name: "Lamp", notes: "bright", rating: 4.5, source: "agent" });
 });
 
 test("a cover is fetched from its address; without one the asset is made all the same", async () => {

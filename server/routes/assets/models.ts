@@ -3,6 +3,7 @@ import { normalizeModelPatch } from "../../../common/asset-contracts.ts";
 import { createAsset } from "../../assets/asset-creation.ts";
 import { readAssetDetail } from "../../assets/asset-detail.ts";
 import { editAsset } from "../../assets/asset-edit.ts";
+import { tagsAfterEdit } from "../../assets/tag-edit.ts";
 import { trashAsset } from "../../assets/trash/asset-trashing.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyList, bodyText } from "../body-values.ts";
@@ -36,8 +37,14 @@ export function registerModelRoutes(app: Express, ctx: Context): void {
 
   app.patch("/api/models/:id", ({ params, body, actor }, res) => {
     const asset = ctx.getModelById(params.id);
-    if (asset) res.json(editAsset(ctx, asset, normalizeModelPatch(body), actor));
-    else res.status(404).json({ error: "Not found" });
+    if (!asset) {
+      res.status(404).json({ error: "Not found" });
+      return;
+    }
+    const patch = normalizeModelPatch(body);
+    const formerTags = bodyList(body, "formerTags");
+    if (patch.tags && formerTags) patch.tags = tagsAfterEdit(asset.tags, formerTags.map(String), patch.tags);
+    res.json(editAsset(ctx, asset, patch, actor));
   });
 
   app.delete("/api/models/:id", ({ params, actor }, res) => {
@@ -62,5 +69,6 @@ function readAssetRequest(body: Record<string, unknown>) {
     fileUrl: bodyText(body, "fileUrl"),
     tags: (bodyList(body, "tags") ?? []).map(String),
     notes: bodyText(body, "notes"),
+    rating: normalizeModelPatch(body).rating ?? undefined,
   };
 }

@@ -1,3 +1,4 @@
+import { DEFAULT_LIMIT } from "../../assets/list/model-list.ts";
 import { integer, oneOf, ref, string } from "../v1/openapi-schemas.ts";
 
 type Schema = Readonly<Record<string, unknown>>;
@@ -17,15 +18,20 @@ const ID = inPath("id");
 const TOOL_NAME = inPath("name");
 const LOG_STATES = oneOf("started", "succeeded", "failed", "blocked");
 
+/** What can be changed of an asset. Ratings keep their fractions. */
+const EDITABLE = {
+  name: TEXT,
+  tags: { type: "array", items: TEXT },
+  rating: { type: "number", minimum: 0, maximum: 5 },
+  notes: TEXT,
+};
+
 const SCHEMAS = {
   Model: record({
-    id: TEXT,
-    name: TEXT,
-    tags: { type: "array", items: TEXT },
+    id: string({ readOnly: true }),
+    ...EDITABLE,
     source: string({ example: "makerworld" }),
-    rating: integer({ minimum: 0, maximum: 5 }),
-    notes: TEXT,
-    addedAt: string({ format: "date-time" }),
+    addedAt: string({ format: "date-time", readOnly: true }),
   }),
   BatchTask: record(
     {
@@ -52,7 +58,7 @@ const PATHS: Readonly<Record<string, Readonly<Record<string, Operation>>>> = {
         tags: { schema: TEXT, description: "Comma-separated tags" },
         source: { schema: TEXT },
         rating: { schema: integer() },
-        limit: { schema: LIMIT },
+        limit: { schema: integer({ default: DEFAULT_LIMIT }) },
         offset: { schema: integer({ default: 0 }) },
       }),
       responses: {
@@ -77,7 +83,7 @@ const PATHS: Readonly<Record<string, Readonly<Record<string, Operation>>>> = {
       operationId: "updateModel",
       summary: "Update model",
       parameters: [ID],
-      requestBody: json(ref("Model")),
+      requestBody: json(record(EDITABLE)),
       responses: { 200: answer("Updated", ref("Model")) },
     },
     delete: {

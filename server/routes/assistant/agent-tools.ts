@@ -1,11 +1,7 @@
 import type { Express, Request } from "express";
-import { Failure } from "../../../common/failure.ts";
 import { establishedCaller, interactiveUserOnly } from "../../access/caller.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
-
-const notJson = () =>
-  new Failure(415, 'The arguments of a tool are read as JSON: the header "Content-Type: application/json" is missing.');
 
 /** The assistant's tools, for the page, plug-ins and other programs. The body of a call holds its arguments. */
 export function registerAgentToolRoutes(
@@ -42,8 +38,5 @@ export function registerAgentToolRoutes(
 }
 
 function readCall(req: Request) {
-  const isEmpty = req.get("Content-Length") === "0";
-  // Nobody has read the arguments then: the tool would forget them, and report success.
-  if (req.is("application/json") === false && !isEmpty) throw notJson();
   return { toolName: String(req.params.name), args: req.body, actor: establishedCaller(req) };
 }

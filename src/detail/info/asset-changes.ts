@@ -21,8 +21,11 @@ export function changeAsset(asset: Asset, makeChange: (current: Asset) => Change
   return turn;
 
   async function send() {
-    const change = makeChange(findDetailAsset(id) ?? asset);
-    const { version } = await apiClient.patch<Asset>(`/api/models/${encodeURIComponent(id)}`, change);
-    return updateAssetRecord(asset, { ...change, version });
+    const current = findDetailAsset(id) ?? asset;
+    const change = makeChange(current);
+    // An assistant may have tagged the asset since it was read: from the former tags the server sees what the user did.
+    const sent = change.tags ? { ...change, formerTags: current.tags } : change;
+    const { version, tags } = await apiClient.patch<Asset>(`/api/models/${encodeURIComponent(id)}`, sent);
+    return updateAssetRecord(asset, { ...change, ...(change.tags && tags && { tags }), version });
   }
 }

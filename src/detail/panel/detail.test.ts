@@ -81,7 +81,10 @@ test("two quick changes of the tags both stay, and a late answer is not drawn on
   answers = {};
   answerFirst();
   await vi.waitFor(() => expect(models[0]!.tags).toEqual(["Old", "one", "two"]));
-  expect(changes().map(([, body]) => body)).toEqual([{ tags: ["Old", "one"] }, { tags: ["Old", "one", "two"] }]);
+  expect(changes().map(([, body]) => body)).toEqual([
+    { tags: ["Old", "one"], formerTags: ["Old"] },
+    { tags: ["Old", "one", "two"], formerTags: ["Old", "one"] },
+  ]);
   expect(field("tag-editor").textContent).toBe("Old");
 });
 

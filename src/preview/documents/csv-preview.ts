@@ -18,6 +18,7 @@ export function createCsvPreview(bytes: ArrayBuffer, target: SaveTarget | null):
   return el("div", { className: "document-preview" }, ...elements, editBar);
 }
 
+/** What is saved is always the file as it was read, with all changes since: read anew, it could get other columns. */
 function editTable(table: HTMLTableElement, csv: CsvTable): Editing {
   const cells = cellsOf(table).flat();
   let textsBefore: string[] = [];
@@ -31,7 +32,6 @@ function editTable(table: HTMLTableElement, csv: CsvTable): Editing {
     read: () => changeCells(csv, textsOf(table)),
     end(saved) {
       if (saved === undefined) for (const [index, cell] of cells.entries()) cell.textContent = textsBefore[index]!;
-      else csv = readCsv(saved);
       for (const cell of cells) cell.removeAttribute("contenteditable");
     },
   };

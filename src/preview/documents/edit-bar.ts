@@ -1,4 +1,4 @@
-import { apiClient } from "../../shell/api.ts";
+import { ApiError, apiClient } from "../../shell/api.ts";
 import { el } from "../../shell/element.ts";
 import { failureReason } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -20,6 +20,7 @@ export function createEditBar({ modelId, relPath }: SaveTarget, editing: Editing
   const save = button("btn btn-small btn-primary", translate("viewer.saveBtn"));
   const cancel = button("btn btn-small", translate("viewer.cancelBtn"));
   const bar = el("div", { className: "edit-bar" }, edit);
+  /** Tells the server what may be replaced: another program can have saved the file meanwhile. */
   let former = "";
   edit.addEventListener("click", () => {
     bar.replaceChildren(save, cancel);
@@ -47,7 +48,9 @@ export function createEditBar({ modelId, relPath }: SaveTarget, editing: Editing
       showToast(translate("viewer.saveSuccessToast"), "success");
     } catch (error) {
       setSaving(false);
-      showToast(translate("viewer.saveFailedPrefix") + failureReason(error), "error");
+      const isChanged = error instanceof ApiError && error.code === "FILE_CHANGED_MEANWHILE";
+      if (isChanged) showToast(translate("viewer.changedMeanwhile"), "error", 8000);
+      else showToast(translate("viewer.saveFailedPrefix") + failureReason(error), "error");
     }
   }
 

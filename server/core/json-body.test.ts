@@ -1,0 +1,45 @@
+import { type IncomingMessage, request } from "node:http";
+import { json, text } from "node:stream/consumers";
+import { expect, test } from "vitest";
+import { serveRoutes } from "../../testing/served-app.ts";
+
+const FORM = { "Content-Type": "application/x-www-form-urlencoded" }; // what curl sends by itself
+const NAME = '{"name":"Dragon"}';
+const code = "unsupported_media_type";
+const message = expect.stringContaining("Content-Type: application/json");
+const refusal = { error: message, code };
+
+const requests: [what: string, headers: Record<string, string>, body: string, answer: unknown][] = [
+  ["JSON", { "Content-Type": "application/json; charset=utf-8" }, NAME, { name: "Dragon" }],
+  ["JSON as a form", FORM, NAME, refusal],
+  ["JSON of another kind", { "Content-Type": "application/vnd.api+json" }, NAME, refusal],
+  ["JSON without a type and a length", { "Transfer-Encoding": "chunked" }, NAME, refusal],
+  ["nothing", {}, "", {}],
+  ["an empty form", { ...FORM, "Content-Length": "0" }, "", {}],
+  ["nothing of unknown length", { ...FORM, "Transfer-Encoding": "chunked" }, "", {}],
+];
+for (const [what, headers, body, answer] of requests) {
+  test(`a request that holds ${what} is ${answer === refusal ? "refused" : "read"}`, async () => {
+    const address = await serveRoutes((app) => app.post("/", (req, res) => void res.json(req.body)));
+    const response = await send(address, headers, body);
+    expect([response.statusCode, await json(response)]).toEqual([answer === refusal ? 415 : 200, answer]);
+  });
+}
+
+test("the versioned API refuses in its own form", async () => {
+  const address = await serveRoutes(() => {});
+  const answer = await json(await send(`${address}/api/v1/tasks`, FORM, NAME));
+  expect(answer).toEqual({ contractVersion: "plivora.error.v1", error: { code, message } });
+});
+
+test("a package is left to its route as it is", async () => {
+  const path = "/api/product-pack/upload";
+  const address = await serveRoutes((app) => app.post(path, async (req, res) => void res.end(await text(req))));
+  expect(await text(await send(address + path, { "Content-Type": "application/octet-stream" }, "PK"))).toBe("PK");
+});
+
+function send(address: string, headers: Record<string, string>, body: string) {
+  return new Promise<IncomingMessage>((done, fail) => {
+    request(address, { method: "POST", headers }, done).on("error", fail).end(body);
+  });
+}
