@@ -5,6 +5,7 @@ import { openWithSystem, showInFileManager } from "../../../server/core/outside-
 import type { DesktopApp, DesktopPlatform } from "../platform.ts";
 import { type BrowserProcess, onPageGone, startBrowser, startIfProfileIsFree } from "./browser-process.ts";
 import { openBrowserWindow } from "./browser-window.ts";
+import { createSystemDialogs } from "./dialogs/system-dialogs.ts";
 import { findBrowser } from "./find-browser.ts";
 import { takeInstanceLock } from "./instance-lock.ts";
 import { openKeyringEncryption } from "./keyring-encryption.ts";
@@ -13,7 +14,6 @@ import { createTabBrowser } from "./tabs/tab-browser.ts";
 import { connectToScreen } from "./tabs/x-screen.ts";
 import { showTrayIcon } from "./tray/tray-icon.ts";
 import { createWebSession } from "./web-session.ts";
-import { chooseFromMenu, zenityDialogs } from "./zenity-dialogs.ts";
 
 /** The program's window shows what is on this computer, so its browser can reach nobody else. */
 const OWN_WINDOW_OPTIONS = [
@@ -39,6 +39,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
   const locks = new AbortController();
   const channels = createPageChannels();
   const { session, rules } = createWebSession();
+  const { dialogs, chooseFromMenu } = createSystemDialogs();
   const screen = connectToScreen();
   const pageGone = (reason: string) => events.emit("page-gone", reason);
   const tabs = screen.then(
@@ -74,7 +75,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
     app,
     session,
     bridge: channels,
-    dialogs: zenityDialogs,
+    dialogs,
     shell: { openPath: openWithSystem, openAddress: openWithSystem, reveal: showInFileManager },
     startDrag: null,
     extensions: null,
