@@ -45,9 +45,9 @@ import { createSecretStore, type OsEncryption } from "./core/secret-store.ts";
 import { startBanner } from "./core/start-banner.ts";
 import { createModelCodeMaker, generateModelCode } from "./db/asset-code.ts";
 import { modelToRow, rowToModel, tryParse } from "./db/asset-record.ts";
-import { openLibrary } from "./db/library.ts";
+import { type LibraryOptions, openLibrary } from "./db/library.ts";
 import { createSidecarWriter } from "./db/metadata-sidecar.ts";
-import { keepSpareRoom, useSpareRoom } from "./db/spare-room.ts";
+import { withSpareRoom } from "./db/spare-room.ts";
 import { readWholeLibrary } from "./db/whole-library.ts";
 import { builtFolder } from "./files/built.ts";
 import { removeTemporaryFiles } from "./files/temporary-file.ts";
@@ -227,17 +227,16 @@ async function createRouteContext(options: ServerOptions, config: Config, access
   const { port: PORT, dataDir: DATA_DIR } = options;
   const BACKUP_DIR = join(DATA_DIR, "backups");
   const databasePath = options.isTestDb ? ":memory:" : join(DATA_DIR, "plivora.db");
-  if (!options.isTestDb) await useSpareRoom(databasePath);
-  const db = await openLibrary({
+  const library: LibraryOptions = {
     databasePath,
     backupDir: BACKUP_DIR,
     legacyPath: join(DATA_DIR, "db.json"),
     metadataDir: join(DATA_DIR, "metadata"),
     modelToRow: (record) => modelToRow(record, { thin: true }),
     generateModelCode,
-  });
+  };
+  const db = await withSpareRoom(databasePath, () => openLibrary(library));
   const DIRS = openManagedFolders(config.readConfig(), DATA_DIR);
-  if (!options.isTestDb) await keepSpareRoom(databasePath);
   requireStorageDisk({ db, DIRS }, config.readConfig().downloadsDir);
   const _inMemBus = createEventBus();
   const emitEvent = createEmitEvent({ db, bus: _inMemBus });

@@ -6,7 +6,10 @@ import type { ExportReceipt } from "../../common/desktop-records.ts";
 import { openTestDesktop } from "../../testing/desktop.ts";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { setupExportIPC } from "./export-channels.ts";
+import { settleOnDisk } from "./settled-export.ts";
 import { type UnfinishedExport, undoUnfinishedExports } from "./unfinished-exports.ts";
+
+vi.mock("./settled-export.ts", { spy: true });
 
 const PROGRESS = "export-to-computer-progress";
 
@@ -157,6 +160,27 @@ test("an older export is replaced by a whole one, after the user has heard what 
   expect(await exportAssets(assets, confirmed)).toMatchObject({ status: "completed", outputName: "Prints" });
   expect(readdirSync(join(chosen, "Prints")).sort()).toEqual(["a.stl", "b.stl", "plivora-export.json"]);
   expect(listChosen().filter((name) => name.startsWith("."))).toEqual([]);
+});
+
+test("the whole export is on the disk before it takes the place of an older one, unless it is cancelled", async () => {
+  const { asset, exportAssets, whenBegun, call, chosen, listChosen } = await openExporter();
+  await exportAssets([asset("Cube", { "a.stl": "old" })]);
+  const assets = [asset("Cube", { "a.stl": "new" })];
+  const replace = { conflictPolicy: "overwrite", overwriteConfirmed: true };
+  let runId = "";
+  whenBegun((id) => {
+    runId = id;
+  });
+  vi.mocked(settleOnDisk).mockImplementationOnce(async (staging, signal) => {
+    expect(readdirSync(staging).sort()).toEqual(["a.stl", "plivora-export.json"]);
+    await call("cancel-export-to-computer", runId);
+    signal.throwIfAborted();
+  });
+  expect(await exportAssets(assets, replace)).toMatchObject({ status: "cancelled" });
+  expect(readFileSync(join(chosen, "Prints/a.stl"), "utf8")).toBe("old");
+  expect(listChosen()).toHaveLength(3);
+  expect(await exportAssets(assets, replace)).toMatchObject({ status: "completed" });
+  expect(readFileSync(join(chosen, "Prints/a.stl"), "utf8")).toBe("new");
 });
 
 test("the folder from which a project was imported is never replaced by its export", async () => {

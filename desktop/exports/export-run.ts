@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { ExportPreflight, ExportReceipt } from "../../common/desktop-records.ts";
-import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
+import { syncFolders } from "../../server/files/disk-sync.ts";
 import type { DesktopFolders } from "../file-grants.ts";
 import { type ExportSpace, isShort, overwriteUnconfirmed, publishExport } from "./export-destination.ts";
 import { NOT_ENOUGH_SPACE, publicError } from "./export-failures.ts";
@@ -9,6 +9,7 @@ import { EXPORT_MANIFEST, EXPORT_MANIFEST_SCHEMA, type ExportPlan, type PlannedF
 import { EXPORT_CONTRACT, type PreparedExport, prepareExport } from "./export-preflight.ts";
 import { runExportJob } from "./export-sources.ts";
 import { paced } from "./paced.ts";
+import { settleOnDisk } from "./settled-export.ts";
 import { withoutLeftovers } from "./unfinished-exports.ts";
 
 export interface ExportJob {
@@ -60,8 +61,7 @@ export async function performExport(request: unknown, job: ExportJob): Promise<E
     if (exported.size === 0) return { ...receipt, status: receipt.totalFiles === 0 ? "empty" : "failed" };
     const manifest = plan.includeMetadataManifest ? EXPORT_MANIFEST : null;
     if (manifest) await writeFile(join(staging, manifest), describeExport(plan, exported), { flag: "wx" });
-    await syncContent([staging]); // what it replaces is deleted afterwards
-    signal.throwIfAborted();
+    await settleOnDisk(staging, signal); // what it replaces is deleted afterwards
     const mayReplace = receipt.failedFiles === 0 && (await isAsConfirmed(exported));
     const published = publishExport(staging, { destination, plan, mayReplace, backup, folders });
     if (!published) return asSkipped(receipt);

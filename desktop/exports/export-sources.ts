@@ -1,6 +1,7 @@
 import { closeSync, mkdirSync, openSync, readSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isWithin } from "../../server/files/contained-path.ts";
+import { syncContent } from "../../server/files/disk-sync.ts";
 import { createJobRunner } from "../../server/files/worker-jobs.ts";
 import { type PublicError, publicError } from "./export-failures.ts";
 import { listReplacedFiles } from "./older-export.ts";
@@ -30,7 +31,7 @@ const sourceChanged = () => refusal("EXPORT_SOURCE_CHANGED");
 /** Runs the functions below in a thread. Done from the event loop, call by call, small files take ten times as long. */
 export const runExportJob = createJobRunner<typeof EXPORT_JOBS>("desktop/exports/export-worker", { timeoutMs: DAY_MS });
 
-export const EXPORT_JOBS = { findExportSources, copyNextPiece, listReplacedFiles };
+export const EXPORT_JOBS = { findExportSources, copyNextPiece, listReplacedFiles, syncContent };
 
 /** Finds files at the first of their possible places, or says why they can't be exported. */
 function findExportSources(

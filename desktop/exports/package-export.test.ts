@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readdirSync, rmSync } from "node:fs";
-import { join } from "node:path";
-import { expect, test } from "vitest";
+import { basename, join } from "node:path";
+import { expect, test, vi } from "vitest";
 import { inspectProductPackFile } from "../../server/products/package/package-reader.ts";
 import { registerProductExportRoutes } from "../../server/routes/products/product-export.ts";
 import { openAssetLibrary } from "../../testing/asset-library.ts";
@@ -11,6 +11,9 @@ import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { serveRoutes } from "../../testing/served-app.ts";
 import { createLocalApi } from "../imports/local-api.ts";
 import { setupExportIPC } from "./export-channels.ts";
+import { settleOnDisk } from "./settled-export.ts";
+
+vi.mock("./settled-export.ts", { spy: true });
 
 /** A lamp with a picture, and the desktop that can export it. `onProgress` gets each record. */
 async function openPackageExporter(onProgress: (record: { runId: string; copiedBytes: number }) => unknown = () => {}) {
@@ -38,6 +41,10 @@ async function openPackageExporter(onProgress: (record: { runId: string; copiedB
 test("a product leaves as one package, which takes nobody's name", async () => {
   const { chosen, exportLamp } = await openPackageExporter(({ copiedBytes }) => {
     if (copiedBytes > 0) putFile(join(chosen, "Lamp.productpack"), "mine");
+  });
+  vi.mocked(settleOnDisk).mockImplementationOnce(async (staging) => {
+    expect((await inspectProductPackFile(staging)).assets, "whole before it gets its name").toHaveLength(1);
+    expect(readdirSync(chosen).sort()).toEqual([basename(staging), "Lamp.productpack"].sort());
   });
   const { preflight, receipt } = await exportLamp();
   expect(preflight).toMatchObject({ ready: true, insufficientSpace: false, totalFiles: 1, totalBytes: 7 });

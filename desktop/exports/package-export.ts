@@ -1,7 +1,7 @@
 import { renameSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { ExportReceipt } from "../../common/desktop-records.ts";
-import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
+import { syncFolders } from "../../server/files/disk-sync.ts";
 import type { LocalApi } from "../imports/local-api.ts";
 import { safeImportTicketName } from "../imports/staging-name.ts";
 import {
@@ -14,6 +14,7 @@ import {
 import { EXPORT_CONTRACT } from "./export-preflight.ts";
 import type { ExportJob } from "./export-run.ts";
 import { paced } from "./paced.ts";
+import { settleOnDisk } from "./settled-export.ts";
 import { withoutLeftovers } from "./unfinished-exports.ts";
 
 /** As the server answers it. */
@@ -89,7 +90,7 @@ export async function performProductPackExport(
         tellProgress();
       },
     });
-    await syncContent([staging]);
+    await settleOnDisk(staging, signal);
     const name = freeNameIn(destination, packageName); // the one from before may be taken by now
     renameSync(staging, join(destination, name));
     await syncFolders([destination]);

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { tryParse } from "../../server/db/asset-record.ts";
+import { syncFolders } from "../../server/files/disk-sync.ts";
 import { isTaken } from "./export-destination.ts";
 
 /** What an export leaves in the user's folder when it is broken off. */
@@ -47,8 +48,10 @@ export async function withoutLeftovers<Result>(
     } catch (error) {
       throw rollbackFailed(failure, error);
     }
-    // What can't be removed now stays noted.
-    await rm(leftover, { recursive: true, force: true }).then(forget, () => {});
+    // What can't be removed now stays noted. A drive that is unplugged after a success would bring back the older export.
+    await rm(leftover, { recursive: true, force: true })
+      .then(() => failure || syncFolders([dirname(leftover)]))
+      .then(forget, () => {});
   }
 }
 

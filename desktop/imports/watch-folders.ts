@@ -16,7 +16,7 @@ export function setupWatchFolderIPC(context: Context): () => void {
   const { platform, messages, folders, mainWindow, isTrustedAppRenderer, mt, localApiJson } = context;
   const service = createWatchFolderService({
     statePath: join(folders.data, "watch-folders.json"),
-    storageFolder: folders.downloads,
+    libraryFolders: [folders.downloads, folders.covers, folders.images],
     onBatch: (batch) => importWatchedBatch(batch, { localApiJson, temp: platform.app.folders.temp }),
     onStateChange: emitWatchFoldersChanged,
   });

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { vacuumBackup } from "../db/sqlite-filename.ts";
+import { syncFolders } from "../files/disk-sync.ts";
 import { createJobRunner } from "../files/worker-jobs.ts";
 import type { BackupJobs } from "./backup-worker.ts";
 import type { AppLog } from "./logs.ts";
@@ -76,6 +77,7 @@ async function copyLibrary(db: Database, backupDir: string, name: string): Promi
   if (db.memory) vacuumBackup(db, partial);
   else await copyInThread("copyLibrary", db.name, partial);
   renameSync(partial, destination);
+  await syncFolders([backupDir]); // after a power failure it would pass for an unfinished one
 }
 
 function removeUnfinishedCopies(backupDir: string): void {

@@ -18,6 +18,7 @@ export function claimDataFolder(dataDir: string): () => void {
   requireWritable(dataDir);
   const lock = new Database(sqliteFilename(join(dataDir, "server.lock")), { timeout: PATIENCE_MS });
   try {
+    lock.pragma("journal_mode = MEMORY"); // a full disk has no room for one
     lock.exec("BEGIN EXCLUSIVE");
   } catch (error) {
     lock.close();

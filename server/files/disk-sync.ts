@@ -6,8 +6,6 @@ const waitForDisk = promisify(fsync);
 
 /** The system has few threads for work with files: one stays free for everybody else. Several at once share their wait. */
 const MAX_AT_ONCE = 3;
-/** Windows waits only for a file that could be written to; elsewhere one that may only be read must do, too. */
-const FILE_FLAGS = process.platform === "win32" ? "r+" : "r";
 /** Of file systems that know no such wait, such as some that lie on other computers. */
 const NOT_OFFERED = ["EINVAL", "ENOSYS", "ENOTSUP", "EOPNOTSUPP"];
 
@@ -33,13 +31,23 @@ function listFiles(path: string): string[] {
 }
 
 async function syncFile(path: string): Promise<void> {
-  const file = openSync(path, FILE_FLAGS); // only the wait takes long
+  const file = openFile(path); // only the wait takes long
   try {
     await waitForDisk(file);
   } catch (error) {
     if (!NOT_OFFERED.includes((error as NodeJS.ErrnoException).code!)) throw error;
   } finally {
     closeSync(file);
+  }
+}
+
+/** Windows and some network shares wait only for a file that could be written to. */
+function openFile(path: string): number {
+  try {
+    return openSync(path, "r+");
+  } catch (error) {
+    if (process.platform === "win32") throw error;
+    return openSync(path, "r"); // elsewhere one that may only be read must do, too
   }
 }
 

@@ -19,8 +19,14 @@ interface Library {
 
 /** The storage folder of those who have chosen none. */
 const USUAL_NAME = "downloads";
-/** Lies in each folder that was chosen: without it, an empty one is where a disk appears that isn't there now. */
+/**
+ * Lies in each folder that was chosen, which may stay empty for a while. An empty one without it is the place of a disk that
+ * isn't there now. Only the choice leaves it: a start without the disk would leave it in just that place.
+ */
 const CHOSEN = ".plivora-storage";
+/** Beside the files that no import takes, what operating systems put on each disk: it is as good as empty. */
+const OF_EVERY_DISK =
+  /^(lost\+found|\.trash(es|-\d+)?|\$recycle\.bin|system volume information|\.spotlight-v100|\.fseventsd)$/i;
 
 const noFolder = () => new Failure(400, "The downloads folder must be an absolute path.");
 const unusable = (cause: Error) => new Failure(400, `The downloads folder can't be used: ${cause.message}`);
@@ -55,15 +61,20 @@ export function prepareStorageFolder(library: Library, folder: unknown): void {
  * of reach once it is back.
  */
 export function requireStorageDisk({ db, DIRS }: Pick<Library, "db" | "DIRS">, chosen: unknown): void {
-  if (!chosen || !listNames(DIRS.downloads).every(isIgnorableImportPath)) return;
+  if (!chosen || holdsFiles(DIRS.downloads)) return;
   if (db.prepare("SELECT 1 FROM model_files WHERE downloaded = 1 LIMIT 1").get()) throw diskMissing(DIRS.downloads);
+}
+
+/** Whether a folder with these names in it was chosen to hold the library's files, or has held some. */
+export function isStorageFolder(names: readonly string[]): boolean {
+  return names.includes(CHOSEN) || names.includes(NOTES_FOLDER);
 }
 
 function isSuitable(library: Library, folder: string): boolean {
   const { db, DIRS, DATA_DIR } = library;
   if (isSamePlace(folder, DIRS.downloads)) return true;
   if (isReallyWithin(folder, DATA_DIR)) return false;
-  const names = listNames(folder).filter((name) => name !== CHOSEN);
+  const names = listNames(folder).filter((name) => name !== CHOSEN && !isOfSystem(name));
   return holdsLibrary(db, names) || (names.length === 0 && !isTaken(library, folder));
 }
 
@@ -91,6 +102,19 @@ function isTaken({ DIRS, DATA_DIR }: Library, folder: string): boolean {
 
 function isSamePlace(one: string, other: string): boolean {
   return isReallyWithin(one, other) && isReallyWithin(other, one);
+}
+
+/** Folders alone don't count: other ones of the library may lie in there, and were just made anew. */
+function holdsFiles(path: string): boolean {
+  try {
+    return readdirSync(path).some((name) => !isOfSystem(name) && holdsFiles(join(path, name)));
+  } catch {
+    return true; // it is a file, or nobody may look into it
+  }
+}
+
+function isOfSystem(name: string): boolean {
+  return isIgnorableImportPath(name) || OF_EVERY_DISK.test(name);
 }
 
 function listNames(folder: string): string[] {

@@ -1,7 +1,7 @@
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
-import { keepSpareRoom, useSpareRoom } from "../../db/spare-room.ts";
+import { withSpareRoom } from "../../db/spare-room.ts";
 import { syncStoredRows } from "../../db/stored-rows.ts";
 import { createTurnTaking } from "../../db/turn-taking.ts";
 import type { RemovalJobs } from "../../files/removal-worker.ts";
@@ -30,6 +30,8 @@ const BEING_PURGED = 2;
 /** Its files are gone and its row is emptied: it no longer tells what it had, and there is nothing left but to delete it. */
 const EMPTIED = 3;
 const ASSETS_AT_ONCE = 10;
+/** Each few make room for the next: all at once would take more than there is before the first one is gone. */
+const ASSETS_ON_FULL_DISK = 200;
 
 /** Two at once would each leave a file that assets of both have to the other. */
 const inTurn = oneAtATime();
@@ -42,9 +44,14 @@ export function purgeAssets(library: PurgeLibrary, ids: readonly string[]): Prom
     const purged = new Set<string>();
     const failures = new Map<string, Error>();
     const { db } = library;
-    if (!db.memory) await useSpareRoom(db.name);
-    await withRareCheckpoints(db, () => purge(library, ids, { purged, failures }));
-    if (!db.memory) await keepSpareRoom(db.name);
+    await withSpareRoom(db.name, async (isDiskFull) => {
+      if (!isDiskFull) return withRareCheckpoints(db, () => purge(library, ids, { purged, failures }));
+      for (let start = 0; start < ids.length; start += ASSETS_ON_FULL_DISK) {
+        const some = { purged: new Set<string>(), failures };
+        await purge(library, ids.slice(start, start + ASSETS_ON_FULL_DISK), some);
+        for (const id of some.purged) purged.add(id);
+      }
+    });
     return { purged, failures };
   });
 }

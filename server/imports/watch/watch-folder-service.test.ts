@@ -68,7 +68,7 @@ test("what is in a new folder is imported once two polls saw the same, and later
   expect(batches.slice(1)).toMatchObject([{ relativePaths: ["a.stl"] }]);
 });
 
-test("links, junk and the library itself are never imported; names of every kind are", async () => {
+test("links and junk are never imported; names of every kind are", async () => {
   const { rootPath, put, poll, batches } = await watchPrints();
   for (const junk of [".DS_Store", "THUMBS.DB", "._a.stl", ".git/config", "deep/__MACOSX/a.stl"]) put(junk);
   symlinkSync(rootPath, join(rootPath, "circle"));
@@ -76,17 +76,23 @@ test("links, junk and the library itself are never imported; names of every kind
   await poll();
   await poll();
   expect(batches.map(({ absolutePaths }) => absolutePaths)).toEqual([[join(rootPath, "back\\slash ü 模.stl")]]);
+});
 
+test("the library's own folders are left out of a watched one that holds them, also when a link leads there", async () => {
   const parent = join(createTestFolder(), "all");
-  const inside = createWatchFolderService({
-    statePath: join(parent, "library", "watch-folders.json"),
+  const link = join(createTestFolder(), "link");
+  for (const name of ["new.stl", "library/covers/a.png", "storage/a.stl"]) putFile(join(parent, name));
+  for (const name of ["next/.plivora-storage", "former/.unfinished/x", "former/a.stl"]) putFile(join(parent, name));
+  symlinkSync(parent, link);
+  const service = createWatchFolderService({
+    statePath: join(link, "library", "watch-folders.json"),
+    libraryFolders: [join(parent, "storage"), join(parent, "gone")],
     onBatch: async ({ relativePaths }) => ({ runId: relativePaths.join() }),
   });
-  putFile(join(parent, "new.stl"));
-  await inside.add(parent);
-  await inside.poll();
-  await inside.poll();
-  expect(inside.list()).toMatchObject([{ lastRunId: "new.stl" }]);
+  for (const path of [parent, link]) await service.add(path);
+  await service.poll();
+  await service.poll();
+  expect(service.list()).toMatchObject([{ lastRunId: "new.stl" }, { lastRunId: "new.stl" }]);
 });
 
 const failures: [code: string | undefined, lastError: string][] = [

@@ -38,8 +38,8 @@ export interface WatchBatchResult {
 interface WatchFolderOptions {
   /** The list of folders is kept in this file, in the library's own folder. */
   statePath: string;
-  /** Where the library's files lie, when that is elsewhere. */
-  storageFolder?: string;
+  /** Those of its folders that may lie elsewhere. */
+  libraryFolders?: readonly string[];
   /** Imports a batch. When it fails, it gets the same files again at the next poll. */
   onBatch: (batch: WatchFolderBatch) => Promise<WatchBatchResult>;
   /** Learns of every change that a user can see. */
@@ -78,14 +78,14 @@ const FAILURE_MESSAGES = new Map([
 /** Watches folders by looking at them again and again, and hands over what is new once it has settled. */
 export function createWatchFolderService({
   statePath,
-  storageFolder,
+  libraryFolders = [],
   onBatch,
   onStateChange,
   intervalMs = INTERVAL_MS,
   maximumFiles = MAXIMUM_FILES,
 }: WatchFolderOptions) {
   if (!statePath || typeof onBatch !== "function") throw new Error("statePath and onBatch are required.");
-  const libraryFolders = [dirname(resolve(statePath)), ...(storageFolder ? [storageFolder] : [])];
+  const ownFolders = [dirname(resolve(statePath)), ...libraryFolders];
   let watches = readWatchedFolders(statePath).map(toWatch);
   let timer: NodeJS.Timeout | undefined;
   return { add, list, poll, remove, setPaused, start, stop };
@@ -159,7 +159,7 @@ export function createWatchFolderService({
     if (folder.paused || watch.isBusy) return;
     watch.isBusy = true;
     try {
-      const inventory = await takeWatchInventory(folder.rootPath, { maximumFiles, libraryFolders });
+      const inventory = await takeWatchInventory(folder.rootPath, { maximumFiles, libraryFolders: ownFolders });
       // Looking takes a while, in which the user may have paused or removed the folder.
       if (folder.paused || !watches.includes(watch)) return;
       const changed = findChangedFiles(inventory, watch.known);

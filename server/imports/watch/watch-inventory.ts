@@ -1,8 +1,9 @@
 import { createHash } from "node:crypto";
 import { lstat } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { readdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { isStorageFolder } from "../../assets/places/storage-folder.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 
 /** As much of a file as tells whether it has changed. */
@@ -34,7 +35,8 @@ const tooManyFiles = (maximum: number) =>
 
 /**
  * Links are never followed. One folder or file that can't be read fails the whole inventory. The library's own folders
- * are left out: what an import writes there would be the next one to import.
+ * are left out, by whatever path the user has named them: what an import writes there would be the next one to import. So
+ * are those in which it keeps its files from the next start on, or has kept them.
  */
 export async function takeWatchInventory(
   rootPath: string,
@@ -42,11 +44,13 @@ export async function takeWatchInventory(
 ): Promise<WatchInventory> {
   const inventory: WatchInventory = new Map();
   const folders = [""];
+  const [realRoot, ...ownFolders] = await Promise.all([rootPath, ...libraryFolders].map(followLinks));
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    const folderPath = join(rootPath, folder);
-    if (folder && libraryFolders.includes(folderPath)) continue;
+    if (folder && ownFolders.includes(join(realRoot!, folder))) continue;
+    const entries = await readdir(join(rootPath, folder), { withFileTypes: true });
+    if (folder && isStorageFolder(entries.map(({ name }) => name))) continue;
     const files: string[] = [];
-    for (const entry of await readdir(folderPath, { withFileTypes: true })) {
+    for (const entry of entries) {
       const path = folder ? `${folder}/${entry.name}` : entry.name;
       if (entry.isDirectory() && !SKIPPED_FOLDERS.includes(entry.name)) folders.push(path);
       if (entry.isFile() && !isIgnorableImportPath(entry.name)) files.push(path);
@@ -73,6 +77,11 @@ export function findChangedFiles(inventory: WatchInventory, previous: WatchInven
     states: changed.map(([, state]) => state),
     signature: createHash("sha256").update(JSON.stringify(changed)).digest("hex"),
   };
+}
+
+/** The path as it is when it is missing: then nothing can lie there. */
+function followLinks(path: string): Promise<string> {
+  return realpath(path).catch(() => path);
 }
 
 async function measureFile(path: string): Promise<FileState> {

@@ -84,6 +84,7 @@ test("the user's own files never become the library's: only an empty folder or o
 
   const refused = [
     folderWith("originals", "Ring.stl"),
+    folderWith("originals in a folder that was chosen once", ".plivora-storage", "Ring.stl"),
     folderWith("named like a found folder", "Ring/Ring.stl"),
     dataDir,
     dirname(dataDir),
@@ -102,7 +103,8 @@ test("the user's own files never become the library's: only an empty folder or o
   mkdirSync(join(outside, "empty"));
   const moved = folderWith("moved", "local_1_Ring/Ring.stl", "other");
   const used = folderWith("used", ".unfinished/x", "a.stl");
-  const taken = [join(outside, "empty"), join(outside, "new"), moved, used, `${dirs.downloads}/`, link];
+  const chosen = folderWith("chosen", ".plivora-storage");
+  const taken = [join(outside, "empty"), join(outside, "new"), chosen, moved, used, `${dirs.downloads}/`, link];
   for (const downloadsDir of taken) expect(await save({ downloadsDir }), downloadsDir).toMatchObject({ status: 200 });
 });
 
@@ -110,16 +112,23 @@ test("an empty storage folder stands for a missing disk, unless it was chosen an
   const { save, db, dirs } = await startSettings();
   const folder = join(createTestFolder(), "disk");
   const start = () => requireStorageDisk({ db, DIRS: { ...dirs, downloads: folder } }, folder);
-  await save({ downloadsDir: folder });
-  addAsset(db, { id: "a", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
+  const refused = expect.objectContaining({ code: "ENOENT", setting: "downloadsDir" });
+  for (const name of ["lost+found", ".Trash-0/files"]) mkdirSync(join(folder, name), { recursive: true });
+  putFile(join(folder, ".DS_Store"));
+  expect(start, "nothing is missing as long as the library lists no files").not.toThrow();
+  addAsset(db, { id: "far", files: [{ name: "far.stl", url: "https://example.com" }] });
+  expect(start).not.toThrow();
+  addAsset(db, { id: "a", deleted: true, files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
+  expect(start).toThrow(refused);
+
+  expect(await save({ downloadsDir: folder }), "a disk that was just formatted").toMatchObject({ status: 200 });
   expect(start).not.toThrow();
   rmSync(join(folder, ".plivora-storage"));
-  expect(start).toThrow(expect.objectContaining({ setting: "downloadsDir" }));
+  mkdirSync(join(folder, "covers")); // a start has made it before it looked
+  expect(start).toThrow(refused);
   putFile(join(folder, "a.stl"));
   expect(start).not.toThrow();
-  putFile(join(folder, ".plivora-storage")); // alone it makes nobody's files the library's
-  rmSync(join(folder, "a.stl"));
-  expect(await save({ downloadsDir: folder })).toMatchObject({ status: 200 });
+  expect(() => requireStorageDisk({ db, DIRS: dirs }, undefined), "the usual folder is on no other disk").not.toThrow();
 });
 
 const listAll = (folder: string) => readdirSync(folder, { recursive: true }).sort();

@@ -1,0 +1,70 @@
+import { existsSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { withSpareRoom } from "./spare-room.ts";
+
+const MB = 1024 * 1024;
+/** A disk that holds nothing but what is set aside, and what others have written. */
+const disk = { folder: "", sizeBytes: 0, othersBytes: 0 };
+
+vi.mock("../files/free-space.ts", () => ({ measureFreeSpace: async () => freeBytes() }));
+
+beforeEach(() => {
+  Object.assign(disk, { folder: createTestFolder(), sizeBytes: 100 * MB, othersBytes: 0 });
+});
+
+test("room is set aside where there is plenty, and free for what has to work on a full disk", async () => {
+  await use();
+  expect(spareBytes()).toBe(8 * MB);
+  for (const outcome of ["works", "fails"]) {
+    fillDisk();
+    const working = use(async (isDiskFull) => {
+      expect([isDiskFull, freeBytes()]).toEqual([true, 8 * MB]);
+      if (outcome === "fails") throw new Error("no");
+    });
+    await working.catch(() => {});
+    expect(spareBytes(), "what is left would be filled by others").toBe(7.5 * MB);
+    disk.othersBytes = 0;
+    await use();
+    expect(spareBytes()).toBe(8 * MB);
+  }
+});
+
+test("what a killed program had given up is set aside by the next one", async () => {
+  putFile(spareFile(), "");
+  disk.othersBytes = disk.sizeBytes - 6 * MB;
+  await use();
+  expect(spareBytes()).toBe(5.5 * MB);
+});
+
+test("a library that never had any takes none of the last room, and one in memory none at all", async () => {
+  fillDisk();
+  await use();
+  disk.othersBytes = disk.sizeBytes - 20 * MB;
+  await use();
+  expect(existsSync(spareFile())).toBe(false);
+  disk.othersBytes = 0;
+  expect(await withSpareRoom(":memory:", async (isDiskFull) => isDiskFull)).toBe(false);
+  expect(existsSync("spare-room")).toBe(false);
+});
+
+function use(work: (isDiskFull: boolean) => Promise<void> = async () => {}): Promise<void> {
+  return withSpareRoom(join(disk.folder, "plivora.db"), work);
+}
+
+function fillDisk(): void {
+  disk.othersBytes = disk.sizeBytes - spareBytes();
+}
+
+function freeBytes(): number {
+  return disk.sizeBytes - disk.othersBytes - spareBytes();
+}
+
+function spareBytes(): number {
+  return statSync(spareFile(), { throwIfNoEntry: false })?.size ?? 0;
+}
+
+function spareFile(): string {
+  return join(disk.folder, "spare-room");
+}
