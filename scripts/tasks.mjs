@@ -74,7 +74,11 @@ async function placeSqlite() {
   await npm("rebuild", "better-sqlite3");
   mkdirSync(cache, { recursive: true });
   copyFileSync(built, `${kept}.${process.pid}`);
-  renameSync(`${kept}.${process.pid}`, kept);
+  try {
+    renameSync(`${kept}.${process.pid}`, kept);
+  } catch {
+    // A virus scanner on Windows is looking into it. Without it the next install takes a minute longer.
+  }
 }
 
 /** What lies in the project and goes into no build, such as the settings that the server keeps in its working folder. */
@@ -101,7 +105,7 @@ function sourcesKey() {
 async function build() {
   const key = sourcesKey();
   if (readKey("dist/.built") === key) return;
-  rmSync("dist", { recursive: true, force: true }); // a module that was removed must not live on here
+  rmSync("dist", { recursive: true, force: true, maxRetries: 5 }); // a module that was removed must not live on here
   await Promise.all([
     compile("node"),
     compile("web"),

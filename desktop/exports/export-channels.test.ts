@@ -9,14 +9,12 @@ import { setupExportIPC } from "./export-channels.ts";
 import { settleOnDisk } from "./settled-export.ts";
 import { type UnfinishedExport, undoUnfinishedExports } from "./unfinished-exports.ts";
 
-vi.mock("./settled-export.ts", { spy: true });
-
 const PROGRESS = "export-to-computer-progress";
 
 /** The desktop with an empty folder that its user chooses for every export. */
-async function openExporter() {
+async function openExporter(settle = settleOnDisk) {
   const desk = await openTestDesktop();
-  setupExportIPC(desk.context);
+  setupExportIPC(desk.context, settle);
   const { answers, call, folders, page } = desk;
   const chosen = createTestFolder();
   answers.open = () => [chosen];
@@ -163,7 +161,8 @@ test("an older export is replaced by a whole one, after the user has heard what 
 });
 
 test("the whole export is on the disk before it takes the place of an older one, unless it is cancelled", async () => {
-  const { asset, exportAssets, whenBegun, call, chosen, listChosen } = await openExporter();
+  const settle = vi.fn(settleOnDisk);
+  const { asset, exportAssets, whenBegun, call, chosen, listChosen } = await openExporter(settle);
   await exportAssets([asset("Cube", { "a.stl": "old" })]);
   const assets = [asset("Cube", { "a.stl": "new" })];
   const replace = { conflictPolicy: "overwrite", overwriteConfirmed: true };
@@ -171,7 +170,7 @@ test("the whole export is on the disk before it takes the place of an older one,
   whenBegun((id) => {
     runId = id;
   });
-  vi.mocked(settleOnDisk).mockImplementationOnce(async (staging, signal) => {
+  settle.mockImplementationOnce(async (staging, signal) => {
     expect(readdirSync(staging).sort()).toEqual(["a.stl", "plivora-export.json"]);
     await call("cancel-export-to-computer", runId);
     signal.throwIfAborted();

@@ -9,6 +9,7 @@ import { EXPORT_CONTRACT, prepareExport } from "./export-preflight.ts";
 import { type ExportJob, performExport } from "./export-run.ts";
 import { checkProductPack, performProductPackExport } from "./package-export.ts";
 import { createPathStore } from "./path-store.ts";
+import { settleOnDisk } from "./settled-export.ts";
 
 type Context = Pick<
   DesktopContext,
@@ -35,7 +36,7 @@ const EXPORT_IN_PROGRESS = { errorCode: "export_in_progress", error: "Another ex
  * Exports files and product packages to folders of the user's. The page never names one: it gets a permission for the
  * folder that the user has chosen, which is good for one export.
  */
-export function setupExportIPC(context: Context): void {
+export function setupExportIPC(context: Context, settle = settleOnDisk): void {
   const { platform, messages, folders, mainWindow, isTrustedAppRenderer, mt } = context;
   const exportDestinationCapabilities = createPathStore(EXPORT_CAPABILITY_TTL_MS);
   const completedExports = createPathStore(EXPORT_RECEIPT_TTL_MS);
@@ -94,7 +95,8 @@ export function setupExportIPC(context: Context): void {
     const tellProgress = (record: ExportReceipt | FailedExport) => page.send("export-to-computer-progress", record);
     try {
       const { signal } = cancellation;
-      const receipt = await run(payload.request, { runId, destination, folders, signal, onProgress: tellProgress });
+      const job = { runId, destination, folders, signal, settle, onProgress: tellProgress };
+      const receipt = await run(payload.request, job);
       if (receipt.destination) completedExports.keep(runId, page, receipt.destination);
       return receipt;
     } catch (error) {

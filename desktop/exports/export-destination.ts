@@ -1,8 +1,9 @@
-import { lstatSync, realpathSync, renameSync, statSync } from "node:fs";
+import { lstatSync, realpathSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { isReallyWithin } from "../../server/files/contained-path.ts";
 import { freeNameWithNumber } from "../../server/files/free-name.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
+import { renameWhenFreeSync } from "../../server/files/scanned-files.ts";
 import type { DesktopFolders } from "../file-grants.ts";
 import type { ExportPlan } from "./export-plan.ts";
 
@@ -80,9 +81,9 @@ export function publishExport(
   if (isTaken(target)) {
     if (plan.conflictPolicy === "skip") return null;
     requireReplaceable(destination, name, folders);
-    renameSync(target, backup);
+    renameWhenFreeSync(target, backup);
   }
-  renameSync(staging, target);
+  renameWhenFreeSync(staging, target);
   return target;
 }
 

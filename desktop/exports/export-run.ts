@@ -9,7 +9,7 @@ import { EXPORT_MANIFEST, EXPORT_MANIFEST_SCHEMA, type ExportPlan, type PlannedF
 import { EXPORT_CONTRACT, type PreparedExport, prepareExport } from "./export-preflight.ts";
 import { runExportJob } from "./export-sources.ts";
 import { paced } from "./paced.ts";
-import { settleOnDisk } from "./settled-export.ts";
+import type { settleOnDisk } from "./settled-export.ts";
 import { withoutLeftovers } from "./unfinished-exports.ts";
 
 export interface ExportJob {
@@ -18,6 +18,7 @@ export interface ExportJob {
   destination: string;
   folders: DesktopFolders;
   signal: AbortSignal;
+  settle: typeof settleOnDisk;
   onProgress: (record: ExportReceipt) => void;
 }
 
@@ -37,7 +38,7 @@ const notEnoughSpace = ({ requiredBytes, availableBytes }: ExportSpace) =>
  * export appears whole or not at all.
  */
 export async function performExport(request: unknown, job: ExportJob): Promise<ExportReceipt> {
-  const { runId, destination, folders, signal, onProgress } = job;
+  const { runId, destination, folders, signal, settle, onProgress } = job;
   const prepared = await prepareExport(request, job);
   const { plan, preflight } = prepared;
   requireReady(preflight);
@@ -61,7 +62,7 @@ export async function performExport(request: unknown, job: ExportJob): Promise<E
     if (exported.size === 0) return { ...receipt, status: receipt.totalFiles === 0 ? "empty" : "failed" };
     const manifest = plan.includeMetadataManifest ? EXPORT_MANIFEST : null;
     if (manifest) await writeFile(join(staging, manifest), describeExport(plan, exported), { flag: "wx" });
-    await settleOnDisk(staging, signal); // what it replaces is deleted afterwards
+    await settle(staging, signal); // what it replaces is deleted afterwards
     const mayReplace = receipt.failedFiles === 0 && (await isAsConfirmed(exported));
     const published = publishExport(staging, { destination, plan, mayReplace, backup, folders });
     if (!published) return asSkipped(receipt);

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readdirSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { inspectProductPackFile } from "../../server/products/package/package-reader.ts";
 import { registerProductExportRoutes } from "../../server/routes/products/product-export.ts";
 import { openAssetLibrary } from "../../testing/asset-library.ts";
@@ -13,17 +13,18 @@ import { createLocalApi } from "../imports/local-api.ts";
 import { setupExportIPC } from "./export-channels.ts";
 import { settleOnDisk } from "./settled-export.ts";
 
-vi.mock("./settled-export.ts", { spy: true });
-
 /** A lamp with a picture, and the desktop that can export it. `onProgress` gets each record. */
-async function openPackageExporter(onProgress: (record: { runId: string; copiedBytes: number }) => unknown = () => {}) {
+async function openPackageExporter(
+  onProgress: (record: { runId: string; copiedBytes: number }) => unknown = () => {},
+  settle = settleOnDisk,
+) {
   const library = openAssetLibrary();
   const picture = { name: "photo.png", localName: "photo.png", downloaded: true };
   addAsset(library.db, { id: "lamp", name: "Lamp", assetType: "product", folder: "lamp", files: [picture] });
   const file = putFile(join(library.DIRS.downloads, "lamp/photo.png"), "picture");
   const address = await serveRoutes((app) => registerProductExportRoutes(app, library));
   const desk = await openTestDesktop(createLocalApi({ port: Number(new URL(address).port), writeToken: "" }));
-  setupExportIPC(desk.context);
+  setupExportIPC(desk.context, settle);
   const chosen = createTestFolder();
   desk.answers.open = () => [chosen];
   desk.page.send = (_channel, record) => void onProgress(record as never);
@@ -39,10 +40,10 @@ async function openPackageExporter(onProgress: (record: { runId: string; copiedB
 }
 
 test("a product leaves as one package, which takes nobody's name", async () => {
-  const { chosen, exportLamp } = await openPackageExporter(({ copiedBytes }) => {
+  const takeName = ({ copiedBytes }: { copiedBytes: number }) => {
     if (copiedBytes > 0) putFile(join(chosen, "Lamp.productpack"), "mine");
-  });
-  vi.mocked(settleOnDisk).mockImplementationOnce(async (staging) => {
+  };
+  const { chosen, exportLamp } = await openPackageExporter(takeName, async (staging) => {
     expect((await inspectProductPackFile(staging)).assets, "whole before it gets its name").toHaveLength(1);
     expect(readdirSync(chosen).sort()).toEqual([basename(staging), "Lamp.productpack"].sort());
   });

@@ -1,7 +1,7 @@
-import { renameSync } from "node:fs";
 import { basename, join } from "node:path";
 import type { ExportReceipt } from "../../common/desktop-records.ts";
 import { syncFolders } from "../../server/files/disk-sync.ts";
+import { renameWhenFreeSync } from "../../server/files/scanned-files.ts";
 import type { LocalApi } from "../imports/local-api.ts";
 import { safeImportTicketName } from "../imports/staging-name.ts";
 import {
@@ -14,7 +14,6 @@ import {
 import { EXPORT_CONTRACT } from "./export-preflight.ts";
 import type { ExportJob } from "./export-run.ts";
 import { paced } from "./paced.ts";
-import { settleOnDisk } from "./settled-export.ts";
 import { withoutLeftovers } from "./unfinished-exports.ts";
 
 /** As the server answers it. */
@@ -62,7 +61,7 @@ export async function checkProductPack(
 /** Has the server write a product's package, and puts it into the user's folder once it is whole. */
 export async function performProductPackExport(
   productId: string,
-  { runId, destination, folders, signal, onProgress }: ExportJob,
+  { runId, destination, folders, signal, settle, onProgress }: ExportJob,
   localApi: Pick<LocalApi, "localApiJson" | "localApiDownloadFile">,
 ): Promise<ExportReceipt> {
   const check = await checkProductPack(productId, { destination, folders }, localApi);
@@ -90,9 +89,9 @@ export async function performProductPackExport(
         tellProgress();
       },
     });
-    await settleOnDisk(staging, signal);
+    await settle(staging, signal);
     const name = freeNameIn(destination, packageName); // the one from before may be taken by now
-    renameSync(staging, join(destination, name));
+    renameWhenFreeSync(staging, join(destination, name));
     await syncFolders([destination]);
     return asCompleted(receipt, productId, join(destination, name));
   }

@@ -1,3 +1,4 @@
+import { untilFree } from "../../server/files/scanned-files.ts";
 import { createLimitedJobRunner } from "../../server/files/worker-jobs.ts";
 import type { EXPORT_JOBS } from "./export-sources.ts";
 
@@ -16,4 +17,5 @@ export async function settleOnDisk(staging: string, signal: AbortSignal): Promis
     signal.throwIfAborted();
     throw error;
   }
+  await untilFree(staging);
 }

@@ -1,4 +1,3 @@
-import { rmSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
 import { extToFileType, inferFromFiles } from "../../common/asset-types.ts";
@@ -6,6 +5,7 @@ import { isPlainRecord } from "../../common/exact-record.ts";
 import { IS_KEPT, type ModelRow, parseArr, rowToModel, type ThinAssetRecord } from "../db/asset-record.ts";
 import { mirroredTags } from "../db/mirror-rows.ts";
 import { metadataPath } from "../files/owned-path-operations.ts";
+import { removeWhenFree } from "../files/scanned-files.ts";
 import { createAssetInsert, type InsertAsset } from "./new-asset-rows.ts";
 
 /** A file entry; `_fid` names the file row that it belongs to. */
@@ -43,7 +43,7 @@ export function createAssetServices({ db, DIRS }: { db: Database; DIRS: { metada
       refreshFileFields(db, modelId);
     },
     deleteMetadata(id) {
-      rmSync(metadataPath(DIRS, id), { force: true });
+      removeWhenFree(metadataPath(DIRS, id));
     },
   };
 }

@@ -1,8 +1,9 @@
-import { mkdirSync, rmSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import Database from "better-sqlite3";
 import { captureIndexMetadata } from "../db/metadata-sidecar.ts";
 import { metadataPath } from "../files/owned-path-operations.ts";
 import { replaceFile } from "../files/replace-file.ts";
+import { removeWhenFree } from "../files/scanned-files.ts";
 import { answerJobs } from "../files/worker-jobs.ts";
 
 const JOBS = { writeSidecars };
@@ -35,7 +36,7 @@ function writeSidecars(databasePath: string, metadata: string, ids: readonly str
       const content = readContent(db, id);
       if (content === written.get(id)) return false;
       const path = metadataPath({ metadata }, id);
-      if (content === null) rmSync(path, { force: true });
+      if (content === null) removeWhenFree(path);
       else replaceFile(path, content, { durable: false });
       written.set(id, content);
       return true;

@@ -128,17 +128,24 @@ test("after a crash, rows tell of a replaced file what is there, and a file whos
   endAfter("vase.stl", ({ backupPath }, path) => renameSync(path, backupPath)); // there are no second names
   endAfter("new.stl", (_hidden, path) => putFile(path));
   noteFile(DIRS, putFile(downloaded("kit/deleted.stl")));
+  noteFile(DIRS, putFile(downloaded("kit/parts/wing.stl")));
+  addAsset(db, { id: "from Windows", files: [entry("kit\\parts\\wing.stl")] });
   noteFile(DIRS, downloaded("kit/vase.stl"));
 
   expect(startAgain()).toMatchObject({ downloads: [".unfinished", "kit"], notes: [] });
-  expect(readdirSync(downloaded("kit")).sort()).toEqual(["note.txt", "vase.stl"]);
+  expect(readdirSync(downloaded("kit"), { recursive: true }).sort()).toEqual([
+    "note.txt",
+    "parts",
+    "parts/wing.stl",
+    "vase.stl",
+  ]);
   expect(readFileSync(downloaded("kit/vase.stl"), "utf8")).toBe("old");
   expect(getModelById("a")).toMatchObject({
     fileHash: fingerprintLocalBuffer("edited"),
     files: [{ name: "note.txt", size: 6 }, files[1]],
     totalSizeBytes: 9,
   });
-  expect(db.prepare("SELECT size FROM model_files ORDER BY name").pluck().all()).toEqual([6, 3]);
+  expect(db.prepare("SELECT size FROM model_files WHERE modelId = 'a' ORDER BY name").pluck().all()).toEqual([6, 3]);
 });
 
 test("of assets that are stored together one can fail alone, and on a full disk none leaves anything", async () => {

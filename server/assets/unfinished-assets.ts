@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
-import { join, sep } from "node:path";
+import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATimeByKey } from "../../common/one-at-a-time.ts";
 import { type ModelRow, rowToModel } from "../db/asset-record.ts";
@@ -109,7 +109,7 @@ export function removeUnfinishedAssets({ db, DIRS }: Library): void {
   }
   for (const file of files) {
     if (file.assetId) describeReplaced({ db, DIRS }, file.assetId, pathOf(file));
-    else if (unknown.has(file.name) && !isOfKeptVersion(file.name)) remove(pathOf(file));
+    else if (unknown.has(withForwardSlashes(file.name)) && !isOfKeptVersion(file.name)) remove(pathOf(file));
   }
   const emptied = operations.filter((operation) => operation.files.length === 0).map(({ operationId }) => operationId);
   if (emptied.length > 0) removeStaged(DIRS, new Set(emptied));
@@ -157,14 +157,17 @@ function findUnknown(db: Database, files: readonly NotedFile[]): Set<string> {
       SELECT value FROM json_each(@names)
       EXCEPT SELECT cover FROM models
       EXCEPT SELECT folder FROM models
-      EXCEPT SELECT folder || @sep || cover FROM models
-      EXCEPT SELECT localName FROM model_files
+      EXCEPT SELECT folder || '/' || cover FROM models
+      EXCEPT SELECT replace(localName, '\\', '/') FROM model_files
       EXCEPT SELECT substr(localName, 1, instr(replace(localName, '\\', '/'), '/') - 1) FROM model_files
     `)
     .pluck()
-    .all({ names: JSON.stringify(files.map(({ name }) => name)), sep });
+    .all({ names: JSON.stringify(files.map(({ name }) => withForwardSlashes(name))) });
   return new Set(names);
 }
+
+/** The rows may come from another system. */
+const withForwardSlashes = (name: string) => name.replaceAll("\\", "/");
 
 /** Nobody knows whether the new content has arrived: the rows tell what is there. */
 function describeReplaced({ db, DIRS }: Library, assetId: string, path: string): void {

@@ -1,9 +1,10 @@
-import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { vacuumBackup } from "../db/sqlite-filename.ts";
 import { syncFolders } from "../files/disk-sync.ts";
+import { renameWhenFree } from "../files/scanned-files.ts";
 import { createJobRunner } from "../files/worker-jobs.ts";
 import type { BackupJobs } from "./backup-worker.ts";
 import type { AppLog } from "./logs.ts";
@@ -76,7 +77,7 @@ async function copyLibrary(db: Database, backupDir: string, name: string): Promi
   // Only this very connection sees a library in memory; any other is copied in a thread, while requests go on.
   if (db.memory) vacuumBackup(db, partial);
   else await copyInThread("copyLibrary", db.name, partial);
-  renameSync(partial, destination);
+  await renameWhenFree(partial, destination);
   await syncFolders([backupDir]); // after a power failure it would pass for an unfinished one
 }
 

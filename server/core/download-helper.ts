@@ -1,7 +1,8 @@
 import { createWriteStream, type WriteStream } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import type { Agent, IncomingMessage, OutgoingHttpHeaders } from "node:http";
 import { pipeline } from "node:stream/promises";
+import { renameWhenFree } from "../files/scanned-files.ts";
 import { addressWithoutSecrets } from "./diagnostic-redaction.ts";
 import { drain, sendFollowingRedirects } from "./outbound-request.ts";
 import { lookUpOutside, requireOutsideHost } from "./own-network.ts";
@@ -91,7 +92,7 @@ async function downloadOnce(url: string, destPath: string, options: DownloadOpti
   const file = createWriteStream(partPath);
   try {
     await pipeline(response, (chunks: AsyncIterable<Buffer>) => limitBytes(chunks, maxBytes), file);
-    await rename(partPath, destPath);
+    await renameWhenFree(partPath, destPath);
   } catch (error) {
     await untilClosed(file);
     await rm(partPath, { force: true });

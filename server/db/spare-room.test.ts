@@ -1,17 +1,17 @@
 import { existsSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { pretendFreeSpace } from "../../testing/free-space.ts";
 import { withSpareRoom } from "./spare-room.ts";
 
 const MB = 1024 * 1024;
 /** A disk that holds nothing but what is set aside, and what others have written. */
 const disk = { folder: "", sizeBytes: 0, othersBytes: 0 };
 
-vi.mock("../files/free-space.ts", () => ({ measureFreeSpace: async () => freeBytes() }));
-
 beforeEach(() => {
   Object.assign(disk, { folder: createTestFolder(), sizeBytes: 100 * MB, othersBytes: 0 });
+  pretendFreeSpace(freeBytes);
 });
 
 test("room is set aside where there is plenty, and free for what has to work on a full disk", async () => {

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { accessSync, constants, existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
+import { renameWhenFree } from "../files/scanned-files.ts";
 import { isLegacyImportDue } from "./legacy-library.ts";
 import { hasBaseSchema } from "./migrations/base-schema.ts";
 import { MIGRATIONS } from "./migrations/index.ts";
@@ -99,7 +100,7 @@ export async function backupPreMigration(reader: Database.Database, backupDir: s
   try {
     await reader.backup(sqliteFilename(workingPath));
     verifyCopy(workingPath, schemaVersion(reader));
-    renameSync(workingPath, finalPath);
+    await renameWhenFree(workingPath, finalPath);
     return finalPath;
   } catch (error) {
     rmSync(workingPath, { force: true });

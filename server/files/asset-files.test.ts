@@ -8,6 +8,7 @@ import {
   findFileToRead,
   findOwnFile,
   isManagedFolder,
+  localNameInEntry,
   placeNewFile,
 } from "./asset-files.ts";
 
@@ -32,11 +33,33 @@ test("what older libraries keep at the other of the two places is found there", 
   expect(findOwnFile(dirs, asset, { localName: "gone.stl" })).toBeNull();
 });
 
-test("a library that comes from Windows keeps its files", () => {
+test("names from Windows lead into folders, unless there is a file of exactly that name", () => {
   const { dirs } = createLibraryFolder();
-  const file = putFile(join(dirs.downloads, "dragon/parts/a.stl"));
-  expect(findOwnFile(dirs, { folder: "dragon" }, { localName: "parts\\a.stl" })).toBe(file);
-  expect(findFileOfRow(dirs, { folder: "dragon" }, { localName: "dragon\\parts\\a.stl" })).toBe(file);
+  const asset = { folder: "dragon" };
+  const find = () => [
+    findOwnFile(dirs, asset, { localName: "parts\\a.stl" }),
+    findFileOfRow(dirs, asset, { localName: "dragon\\parts\\a.stl" }),
+  ];
+  putFile(join(dirs.downloads, "parts\\a.stl"), "another asset's");
+  const inFolder = putFile(join(dirs.downloads, "dragon/parts/a.stl"));
+  expect(find()).toEqual([inFolder, inFolder]);
+  const exact = [join(dirs.downloads, "dragon/parts\\a.stl"), join(dirs.downloads, "dragon\\parts\\a.stl")];
+  for (const path of exact) putFile(path);
+  expect(find()).toEqual(exact);
+
+  const folder = createTestFolder();
+  const source = putFile(join(folder, "parts/a.stl"));
+  expect(findFileToRead(dirs, { folder }, { relativePath: "parts\\a.stl" })).toBe(source);
+});
+
+test("an entry calls the file of a row what it is called in the asset's folder", () => {
+  const name = (rowLocalName: string, folder: string | null = "dragon") => localNameInEntry({ folder }, rowLocalName);
+  expect([name("dragon/a.stl"), name("dragon\\parts\\a.stl"), name("dragon/a\\b.stl")]).toEqual([
+    "a.stl",
+    "parts/a.stl",
+    "a\\b.stl",
+  ]);
+  expect([name("a.stl"), name("dragon/a.stl", null)]).toEqual(["a.stl", "dragon/a.stl"]);
 });
 
 test("an asset indexed in place shows its sources to readers only", () => {
@@ -93,6 +116,8 @@ const pairs = [
   { folder: "dragon", localName: "a.stl", row: "a.stl", same: true },
   { folder: "dragon", localName: "dragon/a.stl", row: "dragon/a.stl", same: true },
   { folder: "dragon", localName: "./parts//a.stl", row: "dragon/parts/a.stl", same: true },
+  { folder: "dragon", localName: "parts\\a.stl", row: "dragon\\parts\\a.stl", same: true },
+  { folder: "dragon", localName: "parts/a.stl", row: "dragon\\parts\\a.stl", same: true },
   { folder: "dragon", localName: "a.stl", row: "other/a.stl", same: false },
   { folder: null, localName: "a.stl", row: "a.stl", same: true },
   { folder: "/home/user", localName: "a.stl", row: "a.stl", same: true },
@@ -106,6 +131,16 @@ for (const { folder, localName, row, same } of pairs) {
 }
 
 test("of two rows with the same last name, an entry gets the one in its folder", () => {
-  const rows = [{ localName: "a.stl" }, { localName: "dragon/a.stl" }];
-  expect(createRowFinder({ folder: "dragon" }, rows)({ localName: "a.stl" })).toBe(rows[1]);
+  for (const inFolder of ["dragon/a.stl", "dragon\\a.stl"]) {
+    const rows = [{ localName: "a.stl" }, { localName: inFolder }];
+    expect(createRowFinder({ folder: "dragon" }, rows)({ localName: "a.stl" })).toBe(rows[1]);
+  }
+});
+
+test("a file with a backslash in its name isn't mistaken for one in a folder", () => {
+  const rows = [{ localName: "dragon/a/b.stl" }, { localName: "dragon/a\\b.stl" }];
+  for (const order of [rows, rows.toReversed()]) {
+    const findRow = createRowFinder({ folder: "dragon" }, order);
+    expect([findRow({ localName: "a/b.stl" }), findRow({ localName: "a\\b.stl" })]).toEqual(rows);
+  }
 });

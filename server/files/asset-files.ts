@@ -66,8 +66,9 @@ export function placeNewFile(dirs: Folders, asset: AssetPlace, fileName: string)
 
 /** The `localName` by which an entry of `files` names the file of a row. */
 export function localNameInEntry({ folder }: AssetPlace, rowLocalName: string): string {
-  const inFolder = isManagedFolder(folder) ? relative(folder, rowLocalName) : rowLocalName;
-  return inFolder.startsWith("..") ? rowLocalName : inFolder;
+  if (!isManagedFolder(folder)) return rowLocalName;
+  const inFolder = readingsOf(rowLocalName).map((name) => relative(folder, name));
+  return inFolder.find((name) => !name.startsWith("..")) ?? rowLocalName;
 }
 
 /**
@@ -79,9 +80,9 @@ export function createRowFinder<Row extends FileRow>(asset: AssetPlace, rows: It
   const atOtherPlace = new Map<string, Row>();
   for (const row of rows) {
     if (!row.localName) continue;
-    const [own, other] = placesOfRow(asset, row.localName);
-    atOwnPlace.set(own, row);
-    atOtherPlace.set(other, row);
+    const { inFolder, inDownloads } = readPlaces(asset, row.localName);
+    note(atOwnPlace, inDownloads, row);
+    note(atOtherPlace, inFolder, row);
   }
   return function findRow(entry: FileEntry): Row | undefined {
     if (!entry.localName) return undefined;
@@ -89,26 +90,46 @@ export function createRowFinder<Row extends FileRow>(asset: AssetPlace, rows: It
     const rowsThere = [atOwnPlace, atOtherPlace].flatMap((index) => places.map((place) => index.get(place)));
     return rowsThere.find((row) => row !== undefined);
   };
+
+  function note(index: Map<string, Row>, [exact, ...others]: readonly string[], row: Row): void {
+    index.set(exact!, row);
+    for (const place of others) if (!index.has(place)) index.set(place, row);
+  }
 }
 
-/** Relative to the downloads folder; the same place twice when the asset has no managed folder. */
-type Places = [own: string, other: string];
-
-/** Where a copy that the library keeps for an asset may lie, by its name alone; whether it is there is left open. */
-export function placesOfEntry({ folder }: AssetPlace, localName: string): Places {
-  const name = localName.replaceAll("\\", sep); // a library may have come from Windows
-  return [join(isManagedFolder(folder) ? folder : "", name), normalize(name)];
+/**
+ * Where a copy that the library keeps for an asset may lie, by its name alone: below the downloads folder, the likeliest
+ * place first. Whether it is there is left open.
+ */
+export function placesOfEntry(asset: AssetPlace, localName: string): string[] {
+  const { inFolder, inDownloads } = readPlaces(asset, localName);
+  return [...new Set([...inFolder, ...inDownloads])];
 }
 
-function placesOfRow(asset: AssetPlace, localName: string): Places {
-  const [inFolder, inDownloads] = placesOfEntry(asset, localName);
-  return [inDownloads, inFolder];
+/** The same for a row of `model_files`. */
+export function placesOfRow(asset: AssetPlace, localName: string): string[] {
+  const { inFolder, inDownloads } = readPlaces(asset, localName);
+  return [...new Set([...inDownloads, ...inFolder])];
+}
+
+function readPlaces({ folder }: AssetPlace, localName: string) {
+  const home = isManagedFolder(folder) ? folder : "";
+  const names = readingsOf(localName);
+  return { inFolder: names.map((name) => join(home, name)), inDownloads: names.map((name) => normalize(name)) };
+}
+
+/**
+ * What a stored name may mean here. A library that comes from Windows names "parts\a.stl" what lies in the folder "parts".
+ * Elsewhere a file can also be called just that: the name as it stands goes first.
+ */
+export function readingsOf(name: string): string[] {
+  return sep === "/" && name.includes("\\") ? [name, name.replaceAll("\\", "/")] : [name];
 }
 
 function findSource({ folder }: AssetPlace, entry: FileEntry): string | null {
   const name = entry.relativePath || entry.name || entry.localName;
   if (!folder || !isInPlace(folder) || entry.downloaded || entry.archivePath || !name) return null;
-  return firstExisting(folder, [name]);
+  return firstExisting(folder, readingsOf(name));
 }
 
 /** The first of these places below a folder where there is something. */

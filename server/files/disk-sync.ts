@@ -1,6 +1,7 @@
 import { closeSync, fsync, openSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { whenScanned } from "./scanned-files.ts";
 
 const waitForDisk = promisify(fsync);
 
@@ -31,7 +32,7 @@ function listFiles(path: string): string[] {
 }
 
 async function syncFile(path: string): Promise<void> {
-  const file = openFile(path); // only the wait takes long
+  const file = await whenScanned(() => openFile(path)); // only the wait takes long
   try {
     await waitForDisk(file);
   } catch (error) {

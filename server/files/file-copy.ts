@@ -1,5 +1,6 @@
 import { closeSync, fstatSync, mkdirSync, openSync, readSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { whenScannedSync } from "./scanned-files.ts";
 import { createJobRunner } from "./worker-jobs.ts";
 
 /** Copies a file as `copyBytes` does, beside the event loop. */
@@ -42,7 +43,7 @@ export function copyBytes(sourcePath: string, destinationPath: string): number {
 
 /** Null when the source has changed meanwhile. */
 function copyOnce(sourcePath: string, destinationPath: string, flags: "wx" | "w"): number | null {
-  const source = openSync(sourcePath, "r");
+  const source = whenScannedSync(() => openSync(sourcePath, "r"));
   try {
     const copy = openSync(destinationPath, flags);
     try {

@@ -1,9 +1,9 @@
 import { createHash } from "node:crypto";
-import { existsSync, linkSync, lstatSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { existsSync, linkSync, lstatSync, mkdirSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import { syncContent, syncFolders } from "./disk-sync.ts";
-import { renameWhenFree } from "./replace-file.ts";
+import { removeWhenFree, renameWhenFreeSync, untilFree } from "./scanned-files.ts";
 
 type WriterState = "staging" | "committed" | "aborted";
 
@@ -126,6 +126,7 @@ export function createAtomicImportWriter({
     // Only the notes lead to a file that no row names. A folder is found without, and an import may have thousands.
     const needsNotes = notes && written.some(({ kind }) => kind === "file");
     await syncContent([...written.map(({ temporaryPath }) => temporaryPath), ...(needsNotes ? [notes.path] : [])]);
+    await Promise.all(written.map(({ temporaryPath }) => untilFree(temporaryPath)));
     requireStaging();
     for (const entry of written) entry.isSettled = true;
     const newFiles = written.filter(
@@ -223,7 +224,7 @@ function promote(entry: StagedEntry): void {
     keepBackup(finalPath, backupPath);
     entry.hasReplaced = true;
   }
-  renameWhenFree(temporaryPath, finalPath);
+  renameWhenFreeSync(temporaryPath, finalPath);
   entry.isPromoted = true;
 }
 
@@ -233,7 +234,7 @@ function keepBackup(finalPath: string, backupPath: string): void {
     linkSync(finalPath, backupPath);
   } catch {
     // Not every file system has hard links.
-    renameSync(finalPath, backupPath);
+    renameWhenFreeSync(finalPath, backupPath);
   }
 }
 
@@ -249,7 +250,7 @@ function takeBack(entry: StagedEntry): void {
 /** False when the only copy of the replaced file is the backup. */
 function moveBack(backupPath: string, finalPath: string): boolean {
   try {
-    if (existsSync(backupPath)) renameSync(backupPath, finalPath);
+    if (existsSync(backupPath)) renameWhenFreeSync(backupPath, finalPath);
     return true;
   } catch {
     return false;
@@ -260,7 +261,7 @@ function moveBack(backupPath: string, finalPath: string): boolean {
 function remove(path: string): void {
   try {
     // Mostly there is nothing, and to find that out is what takes `rmSync` longest.
-    if (lstatSync(path, { throwIfNoEntry: false })) rmSync(path, { recursive: true, force: true });
+    if (lstatSync(path, { throwIfNoEntry: false })) removeWhenFree(path, { recursive: true });
   } catch {}
 }
 

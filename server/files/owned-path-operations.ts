@@ -1,5 +1,6 @@
-import { lstatSync, readdirSync, rmSync, type Stats } from "node:fs";
+import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from "node:path";
+import { removeWhenFree } from "./scanned-files.ts";
 
 const MAX_ENTRIES = 100_000;
 const MAX_DEPTH = 64;
@@ -28,7 +29,7 @@ export function ownedPath(root: string, name: unknown): string {
 export function removeOwnedPath(root: string, name: string, recursive = false): void {
   checkRemoval(root, name, recursive);
   // Checked once more right before: the walk through a large folder takes its time.
-  rmSync(ownedPath(root, name), { recursive, force: true });
+  removeWhenFree(ownedPath(root, name), { recursive });
 }
 
 /** The path of an asset's sidecar. */

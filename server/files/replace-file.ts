@@ -1,5 +1,6 @@
-import { closeSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { closeSync, fsyncSync, openSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { removeWhenFree, renameWhenFreeSync } from "./scanned-files.ts";
 import { temporaryPath } from "./temporary-file.ts";
 
 /**
@@ -11,9 +12,9 @@ export function replaceFile(path: string, content: string | Uint8Array, { mode =
   const temporary = temporaryPath(dirname(path));
   try {
     writeNewFile(temporary, content, { mode, durable });
-    renameWhenFree(temporary, path);
+    renameWhenFreeSync(temporary, path);
   } catch (error) {
-    rmSync(temporary, { force: true });
+    removeWhenFree(temporary);
     throw error;
   }
 }
@@ -28,25 +29,4 @@ export function writeNewFile(path: string, content: string | Uint8Array, { mode 
   } finally {
     closeSync(file);
   }
-}
-
-const HELD: readonly unknown[] = ["EPERM", "EACCES", "EBUSY"];
-/** Together a second; virus scanners mostly need a few hundredths of one. */
-const WAITS_MS = [10, 20, 40, 80, 150, 300, 400];
-
-/**
- * Renames a file or a folder that was just written. On Windows virus scanners look into such files for a moment, and
- * neither they nor the folders that they lie in can be renamed then. The whole program waits.
- */
-export function renameWhenFree(from: string, to: string): void {
-  for (const wait of process.platform === "win32" ? WAITS_MS : []) {
-    try {
-      renameSync(from, to);
-      return;
-    } catch (error) {
-      if (!HELD.includes((error as NodeJS.ErrnoException).code)) throw error;
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, wait);
-    }
-  }
-  renameSync(from, to);
 }

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmdirSync, statSync } from "node:fs";
 import { basename, dirname, join, parse, relative } from "node:path";
 import { checkRemoval, type OwnedTarget, ownedPath, removeOwnedPath } from "./owned-path-operations.ts";
+import { removeWhenFree, renameWhenFreeSync } from "./scanned-files.ts";
 
 /** In each folder of the library: a folder for every removal under way, whose files keep their paths below it. */
 const REMOVALS_FOLDER = ".removals";
@@ -56,6 +57,7 @@ export function endRemovals(roots: readonly string[]): void {
     if (names.includes(id + GONE)) removeMoved(roots, id);
     else bringBack(roots, id);
   }
+  removeIfEmpty(roots); // all that was left may be the folder itself
 }
 
 function folderOf(root: string, id: string, ending: typeof LEAVING | typeof GONE): string {
@@ -98,7 +100,7 @@ function listFiles(path: string, recursive = false): string[] {
 function move(from: string, to: string, removed = from): void {
   try {
     mkdirSync(dirname(to), { recursive: true });
-    renameSync(from, to);
+    renameWhenFreeSync(from, to);
   } catch (error) {
     throw notRemovable(removed, error as Error);
   }
@@ -114,7 +116,7 @@ function removeEmptyFolders(path: string): void {
 }
 
 function removeAll(path: string): void {
-  rmSync(path, { recursive: true, force: true });
+  removeWhenFree(path, { recursive: true });
 }
 
 function attempt(work: () => void): void {

@@ -1,9 +1,10 @@
 import { createHash } from "node:crypto";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type ArchiveMember, archiveAddress } from "../../common/archive-address.ts";
 import { safeJoin } from "../files/contained-path.ts";
+import { renameWhenFree } from "../files/scanned-files.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 
 /** Which entry the plain name in the drag folder stands for. */
@@ -36,7 +37,7 @@ export async function writeDragFile(
   const temporary = temporaryPath(folder);
   try {
     await writeFile(temporary, content, { flag: "wx" });
-    await rename(temporary, path);
+    await renameWhenFree(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, rmSync, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, extname, join, resolve } from "node:path";
 import { isPlainRecord } from "../../common/exact-record.ts";
@@ -8,6 +8,7 @@ import { makeFolder } from "../core/managed-folders.ts";
 import { createFileCopier } from "../files/file-copy.ts";
 import { freeNameWithNumber } from "../files/free-name.ts";
 import { replaceFile } from "../files/replace-file.ts";
+import { renameWhenFree } from "../files/scanned-files.ts";
 
 const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
   [".jpg", "image/jpeg"],
@@ -102,7 +103,7 @@ async function copyOver(source: string, target: string): Promise<void> {
   const arrival = join(dirname(target), `.${randomUUID()}.part`);
   try {
     await copyFile(source, arrival);
-    renameSync(arrival, target);
+    await renameWhenFree(arrival, target);
   } finally {
     rmSync(arrival, { force: true });
   }

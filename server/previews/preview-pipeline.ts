@@ -1,10 +1,11 @@
-import { renameSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { IS_KEPT } from "../db/asset-record.ts";
 import { prepared } from "../db/prepared.ts";
+import { renameWhenFreeSync, untilFree } from "../files/scanned-files.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
 import { findCoverInThread } from "./cover-thread.ts";
@@ -99,13 +100,14 @@ export async function runPreviewPipeline(request: PreviewPipelineRequest): Promi
   try {
     // Without the flush, a power failure could leave an empty cover, which nobody would make again.
     await writeFile(unfinished, picture, { flag: "wx", flush: true });
+    await untilFree(unfinished);
     const coverFile = `${modelId}_preview.${isWebp(picture) ? "webp" : "png"}`;
     // Nothing waits from here on: the asset that is found now also gets the picture.
     const former = db ? findCover(db, modelId) : null;
     if (former === undefined) return null;
     const wasMadeHere = former !== null && MADE_HERE.some((ending) => former === modelId + ending);
     if (wasMadeHere && !isMainFile()) return null;
-    renameSync(unfinished, join(coversDir, coverFile));
+    renameWhenFreeSync(unfinished, join(coversDir, coverFile));
     if (db && (!former || wasMadeHere)) setCover(db, modelId, coverFile);
     // The clip of a video would play over the picture of another file.
     const outdated = wasMadeHere ? [former, clipOf(modelId)].filter((name) => name !== coverFile) : [];
@@ -155,8 +157,9 @@ export function generateHoverPreview(
     const unfinished = temporaryPath(coversDir); // a part of a clip doesn't play
     try {
       await runProgram("ffmpeg", [...input, ...output, unfinished], { timeoutMs: 30_000, maxBytes: 1024 * 1024 });
+      await untilFree(unfinished);
       if (!isWanted()) return null;
-      renameSync(unfinished, join(coversDir, clipOf(modelId)));
+      renameWhenFreeSync(unfinished, join(coversDir, clipOf(modelId)));
       return clipOf(modelId);
     } catch {
       return null; // a cover does without

@@ -1,9 +1,10 @@
 import { mkdirSync } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import { rm } from "node:fs/promises";
 import { dirname, extname } from "node:path";
 import type { OverlayOptions, Sharp } from "sharp";
 import type { UnknownRecord } from "../../common/exact-record.ts";
 import { Failure } from "../../common/failure.ts";
+import { renameWhenFree } from "../files/scanned-files.ts";
 import { escapeXml } from "../formats/xml-scan.ts";
 import { permittedPath } from "./storage-path.ts";
 import { positionCoordinates, readWatermarkStyle, type WatermarkStyle } from "./watermark-style.ts";
@@ -72,7 +73,7 @@ async function writePicture(picture: Sharp, path: string): Promise<void> {
   const temporary = `${path}.plivora.tmp${extension}`;
   try {
     await picture.toFile(temporary);
-    await rename(temporary, path);
+    await renameWhenFree(temporary, path);
   } catch (error) {
     await rm(temporary, { force: true });
     throw error;

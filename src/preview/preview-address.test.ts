@@ -7,6 +7,7 @@ const entry = (address: string) => `/api/zip-entry?path=${encodeURIComponent(add
 const companions = [
   { of: "/downloads/a%20b/lamp.gltf", reference: "its%20data.bin", url: "/downloads/a%20b/its%20data.bin" },
   { of: `/downloads/${ID}_lamp.gltf`, reference: "lamp.bin", url: `/downloads/${ID}_lamp.bin` },
+  { of: "/downloads/kit/parts%5Clamp.gltf", reference: "lamp.bin", url: "/downloads/kit/parts/lamp.bin" },
   { of: entry("kit.zip::in/50% off.gltf"), reference: "../its%20data.bin", url: entry("kit.zip::its data.bin") },
   { of: entry("x/kit.zip::lamp.gltf"), reference: "lamp.bin", url: entry("x/kit.zip::lamp.bin") },
   { of: entry("kit.zip::lamp.glb"), reference: "blob:http://here/1", url: "blob:http://here/1" },

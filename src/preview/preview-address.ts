@@ -31,7 +31,7 @@ export function companionUrl(url: string, reference: string): string {
   if (/^[a-z]+:/i.test(reference)) return reference;
   const member = archiveMatchOf(url) === undefined ? null : readArchiveAddress(previewFilePath(url));
   if (!member) {
-    const path = url.replaceAll("%2F", "/"); // the file may lie in a folder of the asset
+    const path = url.replace(/%2F|%5C/g, "/"); // the file may lie in a folder of the asset
     const [id = ""] = ID_IN_FRONT.exec(path.slice(path.lastIndexOf("/") + 1)) ?? [];
     return path.slice(0, path.lastIndexOf("/") + 1) + id + reference;
   }

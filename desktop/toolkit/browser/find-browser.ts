@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 
 const NAMES = [
@@ -17,15 +18,25 @@ const WINDOWS_PLACES = [
   "Chromium\\Application\\chrome.exe",
 ];
 
+/** On a Mac each program is a folder with its own name inside. */
+const MAC_PLACES = ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"].map(
+  (name) => `${name}.app/Contents/MacOS/${name}`,
+);
+
 /** The path of an installed browser of the Chromium family; CHROMIUM_PATH can name another one. */
-export function findBrowser(): string | undefined {
-  const { env, platform } = process;
+export function findBrowser(platform: NodeJS.Platform = process.platform): string | undefined {
+  return process.env.CHROMIUM_PATH || listCandidates(platform).find((path) => existsSync(path));
+}
+
+function listCandidates(platform: NodeJS.Platform): string[] {
+  const { env } = process;
   const folders = (names: string[]) => names.flatMap((name) => env[name] ?? []);
-  const candidates =
-    platform === "win32"
-      ? combine(folders(["ProgramFiles(x86)", "ProgramFiles", "LOCALAPPDATA"]), WINDOWS_PLACES)
-      : combine((env.PATH ?? "").split(delimiter), NAMES);
-  return env.CHROMIUM_PATH || candidates.find((path) => existsSync(path));
+  if (platform === "win32") {
+    return combine(folders(["ProgramFiles(x86)", "ProgramFiles", "LOCALAPPDATA"]), WINDOWS_PLACES);
+  }
+  const onPath = combine((env.PATH ?? "").split(delimiter), NAMES);
+  if (platform !== "darwin") return onPath;
+  return [...combine(["/Applications", join(homedir(), "Applications")], MAC_PLACES), ...onPath];
 }
 
 /** The names come first: a better browser in a later folder wins. */

@@ -5,10 +5,13 @@ import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
+import { setTimeout as wait } from "node:timers/promises";
+import { claimDataFolder } from "../../../server/core/data-folder-claim.ts";
 
 const MAX_DATA_LENGTH = 4096;
-/** Systems on which a lock is a name alone. */
-const NEEDS_NO_FILE: readonly string[] = ["linux", "win32"];
+/** How long a launch that is just starting may take to listen. */
+const TRIES_TO_TELL = 50;
+const PAUSE_MS = 100;
 
 /**
  * Takes the lock that belongs to a folder, or hands the data to the process that holds it. The lock is free when
@@ -19,21 +22,46 @@ export async function takeInstanceLock(
   data: Record<string, string>,
   onSecondInstance: (data: unknown) => void,
   released: AbortSignal,
+  platform: NodeJS.Platform = process.platform,
 ): Promise<boolean> {
-  const address = lockAddress(folder);
+  const { address, isFile } = lockAddress(folder, platform);
   // Asked first, since not every system refuses a second listener.
   if (await handOver(address, data)) return false;
-  if (!NEEDS_NO_FILE.includes(process.platform)) rmSync(address, { force: true }); // of a holder that was killed
-  if (await hold(address, onSecondInstance, released)) return true;
-  await handOver(address, data); // another process was faster
+  const release = isFile ? clearFile(folder, address) : () => {};
+  if (release && (await hold(address, onSecondInstance, released))) {
+    released.addEventListener("abort", release); // after the server's own, which removes its file
+    return true;
+  }
+  release?.();
+  // Another process was faster. One that has just taken the file may not listen yet.
+  for (let tries = release ? 1 : TRIES_TO_TELL; !(await handOver(address, data)) && tries > 1; tries--) {
+    await wait(PAUSE_MS);
+  }
   return false;
 }
 
-/** A name that no file stands for: a pipe on Windows, an abstract socket on Linux. Others know only sockets with a file. */
-function lockAddress(folder: string): string {
+/** A pipe on Windows and an abstract socket on Linux are names alone. Others know only sockets with a file. */
+function lockAddress(folder: string, platform: NodeJS.Platform): { address: string; isFile: boolean } {
   const name = `plivora-${createHash("sha256").update(folder).digest("hex").slice(0, 32)}`;
-  if (process.platform === "win32") return `\\\\.\\pipe\\${name}`;
-  return process.platform === "linux" ? `\0${name}` : join(tmpdir(), name);
+  if (platform === "win32") return { address: `\\\\.\\pipe\\${name}`, isFile: false };
+  if (platform === "linux") return { address: `\0${name}`, isFile: false };
+  // A Mac takes 103 bytes. Its folder for temporary files, which only the user can enter, has 49 of them.
+  return { address: join(tmpdir(), name), isFile: true };
+}
+
+/**
+ * Takes away the file that a killed holder has left, which would keep everybody from listening. Of several launches only one
+ * may do so, else the second would take away that of the first. Null when it is another; else how to let the next one do it.
+ */
+function clearFile(folder: string, address: string): (() => void) | null {
+  try {
+    const release = claimDataFolder(folder);
+    rmSync(address, { force: true });
+    return release;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "DESKTOP_SINGLE_INSTANCE_REJECTED") throw error;
+    return null;
+  }
 }
 
 /** False when nobody listens. */

@@ -1,6 +1,7 @@
-import { renameSync, rmSync } from "node:fs";
+import { rmSync } from "node:fs";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
+import { renameWhenFree } from "../../files/scanned-files.ts";
 import { temporaryPath } from "../../files/temporary-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { addFileToAsset, type FileServices } from "./new-file.ts";
@@ -25,7 +26,7 @@ export async function downloadIntoAsset(
       url,
       localName: plainStoredName(assetId, name),
       replaces: (entry) => entry.url === url,
-      write: (stagedPath) => renameSync(arrival, stagedPath),
+      write: (stagedPath) => renameWhenFree(arrival, stagedPath),
       actorId: actor?.id,
     });
     const { localName, size } = entry;

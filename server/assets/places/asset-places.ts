@@ -4,7 +4,7 @@ import { archiveOf } from "../../../common/archive-address.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import type { ManagedFolders } from "../../core/managed-folders.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
-import { type FileEntry, isManagedFolder, placesOfEntry } from "../../files/asset-files.ts";
+import { type FileEntry, isManagedFolder, placesOfEntry, placesOfRow } from "../../files/asset-files.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { hasFoundFolder } from "./found-folder.ts";
 
@@ -27,7 +27,7 @@ export function placesOfCopies(
   const copies = readEntries(asset.files).filter((entry) => entry.localName && !isUsersOwn(asset, entry));
   const names = new Set([
     ...copies.map(({ localName }) => firstExisting(downloads, placesOfEntry(asset, String(localName)))),
-    ...rowLocalNames.map((localName) => firstExisting(downloads, placesOfEntry(asset, localName).reverse())),
+    ...rowLocalNames.map((localName) => firstExisting(downloads, placesOfRow(asset, localName))),
   ]);
   return [...names].map((name) => ({ root: downloads, name }));
 }
@@ -87,11 +87,17 @@ export function pathOfEntry(
   return localName ? join(downloads, firstExisting(downloads, placesOfEntry({ folder }, String(localName)))) : null;
 }
 
+/** Where the file of a row of `model_files` lies, whether or not it is there. */
+export function pathOfRow({ downloads }: Pick<LibraryFolders, "downloads">, localName: string): string {
+  return join(downloads, firstExisting(downloads, placesOfRow({}, localName)));
+}
+
 /** An asset that was indexed in place lists files that stay where the user keeps them. */
 function isUsersOwn({ folder }: Pick<ModelRow, "folder">, { downloaded }: FileEntry): boolean {
   return Boolean(folder) && !isManagedFolder(folder) && !downloaded;
 }
 
 function firstExisting(root: string, names: readonly string[]): string {
-  return names.find((name) => existsSync(join(root, name))) ?? names[0]!;
+  const isUnclear = names.length > 1; // else the disk needn't be asked, and libraries are large
+  return (isUnclear && names.find((name) => existsSync(join(root, name)))) || names[0]!;
 }

@@ -1,9 +1,16 @@
-import { dirname, join, resolve } from "node:path";
+import { dirname, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
-import { isManagedFolder, placesOfEntry } from "../../files/asset-files.ts";
+import { isManagedFolder } from "../../files/asset-files.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
-import { type LibraryFolders, pathOfPlace, readEntries, readPictureNames, usedFiles } from "./asset-places.ts";
+import {
+  type LibraryFolders,
+  pathOfPlace,
+  pathOfRow,
+  readEntries,
+  readPictureNames,
+  usedFiles,
+} from "./asset-places.ts";
 
 /**
  * Finds which assets use the given places, by their paths, those in the trash included: a file is used by whoever lists
@@ -30,7 +37,7 @@ export function findPlaceUsers(
   }
   // Older versions of a file have a row only.
   for (const { modelId, localName } of findFileRows(db, firstParts, among)) {
-    noteUse(join(DIRS.downloads, placesOfEntry({}, localName)[0]), modelId);
+    noteUse(pathOfRow(DIRS, localName), modelId);
   }
   return users;
 

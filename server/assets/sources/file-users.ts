@@ -1,9 +1,7 @@
-import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
-import { placesOfEntry } from "../../files/asset-files.ts";
 import { forEachAsset } from "../library-walk.ts";
-import { type LibraryFolders, usedFiles } from "../places/asset-places.ts";
+import { type LibraryFolders, pathOfRow, usedFiles } from "../places/asset-places.ts";
 
 /** The ids of the assets that list a file, by its path. */
 type FileUsers = Map<string, Set<string>>;
@@ -18,7 +16,7 @@ export async function collectFileUsers(
     .prepare<[string], string>("SELECT localName FROM model_files WHERE modelId = ? AND localName <> ''")
     .pluck();
   const noteFiles = (asset: ModelRow) => {
-    const rowPaths = listRows.all(asset.id).map((localName) => join(DIRS.downloads, placesOfEntry({}, localName)[0]));
+    const rowPaths = listRows.all(asset.id).map((localName) => pathOfRow(DIRS, localName));
     for (const path of [...usedFiles(DIRS, asset), ...rowPaths]) addFileUser(users, path, asset.id);
   };
   await forEachAsset(db, "TRUE", noteFiles, signal);

@@ -2,7 +2,13 @@ import { relative } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
-import { type AssetPlace, createRowFinder, findFileOfRow, findOwnFile } from "../../files/asset-files.ts";
+import {
+  type AssetPlace,
+  createRowFinder,
+  findFileOfRow,
+  findOwnFile,
+  localNameInEntry,
+} from "../../files/asset-files.ts";
 import { listFileRows } from "../files/file-rows.ts";
 import { managedEntries } from "./managed-entries.ts";
 
@@ -26,6 +32,6 @@ export function moveFileRows(
 
   function findMovedVersion(row: ModelFileRow): string | null {
     if (!row.localName || findFileOfRow(DIRS, before, row)) return null;
-    return findOwnFile(DIRS, after, { localName: relative(before.folder ?? "", row.localName), downloaded: true });
+    return findOwnFile(DIRS, after, { localName: localNameInEntry(before, row.localName), downloaded: true });
   }
 }

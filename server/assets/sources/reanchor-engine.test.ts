@@ -70,6 +70,26 @@ test("an asset is orphaned while its file is away", async () => {
   ]);
 });
 
+test("the files of an asset from Windows, and their older versions, are found in a renamed folder", async () => {
+  const library = openLibrary();
+  const { db, put, stateOf } = library;
+  addAsset(db, {
+    id: "a",
+    folder: "kit",
+    fileHash: hashOf("the dragon"),
+    files: [file("main.stl"), file("sub\\b.stl")],
+  });
+  db.exec(String.raw`UPDATE model_files SET localName = 'kit\' || localName`);
+  db.exec(String.raw`INSERT INTO model_files (modelId, name, localName) VALUES ('a', 'old', 'kit\sub\old.stl')`);
+  put("new/main.stl", "the dragon");
+  put("new/sub/b.stl");
+  put("new/sub/old.stl");
+  expect(await forceReanchorScan(library)).toMatchObject({ reanchored: 1 });
+  expect(stateOf("a")).toMatchObject({ folder: "new", state: "reanchored" });
+  const listRows = db.prepare("SELECT localName FROM model_files ORDER BY localName").pluck();
+  expect(listRows.all()).toEqual(["new/main.stl", "new/sub/b.stl", "new/sub/old.stl"]);
+});
+
 /** The asset lists main.stl, and more where said; its files are moved before the search. */
 const moves = {
   "into a folder": { to: "X/main.stl", found: { folder: "X", names: ["main.stl"] } },

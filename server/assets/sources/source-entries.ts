@@ -1,4 +1,4 @@
-import { basename, isAbsolute, relative, resolve, sep } from "node:path";
+import path, { isAbsolute, resolve, sep, win32 } from "node:path";
 import { archiveOf } from "../../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
@@ -41,9 +41,15 @@ export function isSource(entry: AssetFileEntry): boolean {
 }
 
 export function sourceRelativePath({ folder }: Pick<SourcedAsset, "folder">, entry: AssetFileEntry): string | null {
-  const archive =
-    entry.archivePath && folder?.trim() ? relative(resolve(folder.trim()), archiveOf(entry.archivePath)) : null;
+  const home = folder?.trim();
+  const { relative, resolve, isAbsolute } = pathsLike(home);
+  const archive = entry.archivePath && home ? relative(resolve(home), archiveOf(entry.archivePath)) : null;
   return (archive && !isAbsolute(archive) && safeRelativePath(archive)) || ownRelativePath(entry);
+}
+
+/** How to read the paths of an asset: it may have been indexed on Windows, and the library moved since. */
+function pathsLike(absolute: string | undefined): typeof win32 {
+  return absolute && !isAbsolute(absolute) && win32.isAbsolute(absolute) ? win32 : path;
 }
 
 /** The path that the entry itself gives, whatever its archive. */
@@ -66,7 +72,7 @@ function safeRelativePath(path: string | null | undefined): string | null {
 
 function describe(entry: AssetFileEntry, index: number): Omit<SourceEntry, "relativePath"> {
   const name = entry.archivePath
-    ? basename(archiveOf(entry.archivePath))
+    ? pathsLike(entry.archivePath).basename(archiveOf(entry.archivePath))
     : entry.name || entry.localName || `File ${index + 1}`;
   const hasSize = !entry.archivePath && typeof entry.size === "number" && Number.isFinite(entry.size);
   return { name: name.slice(0, MAX_NAME_LENGTH), size: hasSize ? Math.max(0, entry.size!) : null };

@@ -1,16 +1,16 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { afterUse } from "../../../testing/after-use.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { createLibraryFolder, putFile } from "../../../testing/folders.ts";
+import { pretendFreeSpace } from "../../../testing/free-space.ts";
 import { libraryOptions } from "../../../testing/library.ts";
 import { openLibrary } from "../../db/library.ts";
 import { purgeAssets } from "./asset-purge.ts";
 
-vi.mock("../../files/free-space.ts", () => ({ measureFreeSpace: async () => 0 }));
-
 test("on a full disk assets go a few at a time, also those that share a file", async () => {
+  pretendFreeSpace(() => 0);
   const { dataDir, dirs } = createLibraryFolder();
   const db = await openLibrary(libraryOptions(dataDir));
   afterUse(() => db.close());

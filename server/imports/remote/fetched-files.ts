@@ -1,4 +1,4 @@
-import { renameSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { dirname } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
@@ -11,6 +11,7 @@ import { changeAssetFiles } from "../../assets/unfinished-assets.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
+import { renameWhenFreeSync } from "../../files/scanned-files.ts";
 import { availableRemoteFilename, safeRemoteFilename } from "./remote-names.ts";
 
 export type AttachLibrary = PreviewServices & Pick<AssetServices, "getModelById" | "syncModelFile">;
@@ -47,7 +48,7 @@ export function attachFetchedFiles(
     const stored = files.map((file, index) => {
       const place = placeNewFile(DIRS, asset, chooseName(file, takenNames, `file_${index + 1}.bin`));
       const staged = writer.stageFile(place.path);
-      renameSync(file.path, staged);
+      renameWhenFreeSync(file.path, staged);
       const entry = { ...file.described, localName: place.localName, size: statSync(staged).size, downloaded: true };
       return { ...place, entry, previous: file.previous, fingerprint: hashFileSHA256(staged) };
     });

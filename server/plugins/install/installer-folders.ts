@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { renameWhenFree } from "../../files/scanned-files.ts";
 import { listInstallerFolders } from "../plugin-discovery.ts";
 
 /**
@@ -26,7 +27,7 @@ export function backupFolder(root: string, pluginId: string): string {
 /** Takes a folder away at once and as a whole, however long its files take. */
 export async function removeFolder(folder: string): Promise<void> {
   const removed = join(dirname(folder), `.__removed_${randomUUID()}`);
-  renameSync(folder, removed);
+  await renameWhenFree(folder, removed);
   await rm(removed, { recursive: true, force: true }).catch(() => {}); // the next start tries again
 }
 

@@ -1,8 +1,9 @@
-import { existsSync, renameSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { EmitEvent } from "../../core/event-bus.ts";
 import type { AuditLog } from "../../core/logs.ts";
+import { renameWhenFreeSync } from "../../files/scanned-files.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import type { StagedPackage } from "../packages/package-staging.ts";
 import type { PackageJobs } from "../packages/package-worker.ts";
@@ -106,13 +107,13 @@ function putInPlace(services: InstallerServices, packages: readonly StagedPackag
   return replaced;
 
   function move(from: string, to: string): void {
-    renameSync(from, to);
+    renameWhenFreeSync(from, to);
     moves.push({ from, to });
   }
 
   function moveBack(): void {
     try {
-      for (const { from, to } of moves.reverse()) renameSync(to, from);
+      for (const { from, to } of moves.reverse()) renameWhenFreeSync(to, from);
     } catch (error) {
       // What had to make room is still there, and the next start brings it back.
       console.error("[PluginInstall] Remote dependency rollback failed:", (error as Error).message);

@@ -119,6 +119,23 @@ test("the members of a moved archive follow it", async () => {
   ]);
 });
 
+test("sources that were indexed on Windows are found where they were moved to", async () => {
+  const { db, folder, put, preview, commit, check, stateOf } = await startSources();
+  const [mesh, archive] = ["parts\\a.stl", "C:\\kits\\more\\kit.zip::x.stl"];
+  const files = [source(mesh, 6), { name: "x.stl", archivePath: archive, size: 1 }];
+  addAsset(db, { id: "a", ...dragon, folder: "C:\\kits", files });
+  put("new/parts/a.stl", "dragon");
+  const zip = put("new/more/kit.zip", "archive");
+  const [{ candidateId, ...candidate }] = (await preview(folder)).body.candidates;
+  expect(candidate).toMatchObject({ label: "new", matchedFiles: 2, expectedFiles: 2 });
+  expect((await commit(candidateId)).status).toBe(200);
+  expect(JSON.parse(stateOf().files!)).toMatchObject([
+    { relativePath: "parts/a.stl" },
+    { archivePath: `${zip}::x.stl` },
+  ]);
+  expect(await check()).toMatchObject({ status: "healthy" });
+});
+
 test("members of other archives keep theirs, below the new folder", async () => {
   const { db, folder, put, preview, commit, stateOf } = await startSources();
   const member = (archive: string) => ({ name: "x", archivePath: `${join(folder, "old", archive)}::x`, size: 1 });

@@ -64,6 +64,21 @@ test("a purged asset leaves nothing behind", async () => {
   expect(events).toEqual([["model.purged", { id: "a" }]]);
 });
 
+test("an asset that comes from Windows goes whole, and takes no file of another along", async () => {
+  const { db, ask, put, inDownloads } = await startTrash();
+  for (const folder of ["kit", "shared"]) {
+    addAsset(db, { id: folder, ...trashed, folder, files: [file("parts\\a.stl")] });
+    put(`${folder}/parts/a.stl`);
+    put(`${folder}/parts/old.stl`);
+  }
+  addAsset(db, { id: "live" });
+  const addRow = db.prepare("INSERT INTO model_files (modelId, name, localName, downloaded) VALUES (?, 'old', ?, 1)");
+  addRow.run("kit", "kit\\parts\\old.stl");
+  addRow.run("live", "shared\\parts\\old.stl");
+  for (const id of ["kit", "shared"]) await ask(`DELETE /api/trash/${id}`);
+  expect(["kit", "shared/parts/a.stl", "shared/parts/old.stl"].map(inDownloads)).toEqual([false, false, true]);
+});
+
 test("an asset can be purged while the covers folder is missing", async () => {
   const { db, DIRS, ask, put, inDownloads } = await startTrash();
   addAsset(db, { id: "a", ...trashed, cover: "a.png", files: [file("a.stl")] });

@@ -18,6 +18,8 @@ test("a file that was saved under its encoded name is found by its decoded one, 
     "both .stl",
     ".hidden",
     "My Kit/.dragon.stl",
+    "My Kit/parts/wing.stl",
+    "My Kit/parts/.wing.stl",
   ]) {
     putFile(join(dirs.downloads, name), name);
   }
@@ -26,6 +28,8 @@ test("a file that was saved under its encoded name is found by its decoded one, 
   const db = openTestLibrary();
   db.exec("INSERT INTO models (id, name) VALUES ('kit', 'My Kit')");
   db.exec("INSERT INTO model_files (modelId, name, localName) VALUES ('kit', '.dragon.stl', 'My Kit/.dragon.stl')");
+  const fromWindows = String.raw`INSERT INTO model_files (modelId, name, localName) VALUES ('kit', '', 'My Kit\parts\.wing.stl')`;
+  db.exec(fromWindows);
   const address = await serveRoutes((app) => registerMedia(app, { DIRS: dirs, db }));
   const read = async (...names: string[]) => {
     const answer = await fetch(`${address}/downloads/${names.map(encodeURIComponent).join("/")}`);
@@ -40,6 +44,11 @@ test("a file that was saved under its encoded name is found by its decoded one, 
   expect([await read("gone.stl"), await read("out", "a key"), await read("My Kit")]).toEqual([404, 404, 404]);
   expect((await fetch(`${address}/downloads/%zz`)).status).toBe(404);
   expect([await read(".hidden"), await read("My Kit", ".dragon.stl")]).toEqual([404, "My Kit/.dragon.stl"]);
+  const wings = ["parts\\wing.stl", "parts\\.wing.stl"];
+  expect(await Promise.all(wings.map((name) => read("My Kit", name)))).toEqual([
+    "My Kit/parts/wing.stl",
+    "My Kit/parts/.wing.stl",
+  ]);
   const { headers } = await fetch(`${address}/downloads/My%20Kit/a+b.svg`);
   expect([headers.get("content-type"), headers.get("content-security-policy")]).toEqual(["image/svg+xml", "sandbox"]);
 });

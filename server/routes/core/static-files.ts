@@ -38,17 +38,23 @@ function lockPage(res: ServerResponse, path: string): void {
 /** The library's own files. */
 export function registerMedia(app: Express, { DIRS, db }: Pick<RouteContext, "DIRS" | "db">): void {
   app.use("/covers", serveMedia(DIRS.covers));
-  app.use("/downloads", serveMedia(DIRS.downloads), serveEncoded(DIRS.downloads), serveHidden(DIRS.downloads, db));
+  app.use(
+    "/downloads",
+    serveMedia(DIRS.downloads),
+    takeStoredName(DIRS.downloads),
+    serveMedia(DIRS.downloads),
+    serveHidden(DIRS.downloads, db),
+  );
   app.use("/images", serveMedia(DIRS.images));
 }
 
 /** Of hidden files only those of assets: others are notes of the library itself, or were hidden by somebody else. */
 function serveHidden(folder: string, db: Database): RequestHandler {
   const serve = serveMedia(folder, "allow");
-  const findOwner = db.prepare<[string]>("SELECT 1 FROM model_files WHERE localName = ?");
+  const findOwner = db.prepare<[string]>("SELECT 1 FROM model_files WHERE replace(localName, '\\', '/') = ?");
   return (req, res, next) => {
-    const name = normalize(percentDecoded(req.path)?.slice(1) ?? "");
-    if (/(^|[\\/])\./.test(name) && findOwner.get(name)) serve(req, res, next);
+    const name = normalize(percentDecoded(req.path)?.slice(1) ?? "").replaceAll("\\", "/");
+    if (/(^|\/)\./.test(name) && findOwner.get(name)) serve(req, res, next);
     else next();
   };
 }
@@ -59,19 +65,16 @@ function serveMedia(folder: string, dotfiles: "allow" | "ignore" = "ignore"): Re
   return (req, res, next) => (staysWithin(folder, req.path) ? serve(req, res, next) : next());
 }
 
-/** Serves what lies there under an encoded name, to whoever asks for the decoded one. */
-function serveEncoded(folder: string): RequestHandler {
-  const serve = serveMedia(folder);
-  return async (req, res, next) => {
-    const { url, path } = req;
-    const name = percentDecoded(path);
+/**
+ * The page asks for every file by its decoded name, as the asset lists it. This leads to the file when it lies there under an
+ * encoded one, or in a folder that a library from Windows names with a backslash.
+ */
+function takeStoredName(folder: string): RequestHandler {
+  return async (req, _res, next) => {
+    const name = percentDecoded(req.path);
     const file = name && (await findEncodedFile(folder, name));
-    if (!file) return next();
-    req.url = `/${relative(folder, file).split(sep).map(encodeURIComponent).join("/")}`;
-    serve(req, res, () => {
-      req.url = url;
-      next();
-    });
+    if (file) req.url = `/${relative(folder, file).split(sep).map(encodeURIComponent).join("/")}`;
+    next();
   };
 }
 

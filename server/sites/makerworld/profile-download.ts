@@ -1,4 +1,4 @@
-import { renameSync, rmSync, statSync } from "node:fs";
+import { rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
@@ -9,6 +9,7 @@ import { type ChangeServices, recordAssetChange } from "../../assets/asset-chang
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
+import { renameWhenFreeSync } from "../../files/scanned-files.ts";
 import { temporaryPath } from "../../files/temporary-file.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
 import { type AttachLibrary, attachFetchedFiles, isReplaceable } from "../../imports/remote/fetched-files.ts";
@@ -119,7 +120,7 @@ function keep({ db, DIRS }: { db: Database; DIRS: { downloads: string } }, arriv
   const findOwner = db.prepare<[string]>("SELECT 1 FROM model_files WHERE localName = ?");
   return arrived.map(({ path, name, localName: wantedName }) => {
     const localName = freeNameWithUnderscore(wantedName, (candidate) => findOwner.get(candidate) !== undefined);
-    renameSync(path, join(DIRS.downloads, localName));
+    renameWhenFreeSync(path, join(DIRS.downloads, localName));
     return { name, localName, size: statSync(join(DIRS.downloads, localName)).size };
   });
 }

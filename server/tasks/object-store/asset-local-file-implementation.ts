@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from "node:crypto";
 import { constants } from "node:fs";
-import { lstat, mkdir, open, realpath, rename, rm } from "node:fs/promises";
+import { lstat, mkdir, open, realpath, rm } from "node:fs/promises";
 import { isAbsolute, join, normalize } from "node:path";
 import { exactRecord, RefusedValue, text } from "../../../common/exact-record.ts";
 import { fixedFailures, orFail } from "../../../common/fixed-failures.ts";
+import { renameWhenFree } from "../../files/scanned-files.ts";
 import {
   type AssetObject,
   type AssetStorage,
@@ -61,7 +62,7 @@ export function createAssetLocalFileImplementation(options: { rootDir: string })
 
   async function putInPlace(temporaryPath: string, assetId: string): Promise<void> {
     try {
-      await rename(temporaryPath, join(rootDir, assetId));
+      await renameWhenFree(temporaryPath, join(rootDir, assetId));
     } catch {
       // Windows replaces no file that somebody has open. If that one is whole, it is the same.
       await read(assetId);

@@ -1,0 +1,23 @@
+import { expect, test } from "vitest";
+import { whenScanned, whenScannedSync } from "./scanned-files.ts";
+
+const PATIENCE_MS = [0, 0, 0];
+
+const refusals = [
+  { what: "a file that is free after a moment", times: 3, code: "EPERM", answer: "done", tries: 4 },
+  { what: "one that stays in use", times: 9, code: "EBUSY", answer: "EBUSY", tries: 4 },
+  { what: "a full disk, where waiting doesn't help", times: 1, code: "ENOSPC", answer: "ENOSPC", tries: 1 },
+];
+for (const { what, times, code, answer, tries } of refusals) {
+  test(`there is patience with a file that others look into: ${what}`, async () => {
+    for (const patiently of [whenScanned, whenScannedSync]) {
+      let tried = 0;
+      const work = () => {
+        if (++tried <= times) throw Object.assign(new Error(), { code });
+        return "done";
+      };
+      const done = (async () => patiently(work, PATIENCE_MS))();
+      expect([await done.catch((error) => error.code), tried]).toEqual([answer, tries]);
+    }
+  });
+}
