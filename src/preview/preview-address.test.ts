@@ -6,6 +6,8 @@ const entry = (address: string) => `/api/zip-entry?path=${encodeURIComponent(add
 
 const companions = [
   { of: "/downloads/a%20b/lamp.gltf", reference: "its%20data.bin", url: "/downloads/a%20b/its%20data.bin" },
+  { of: "/downloads/kit/my%20files%2Flamp.gltf", reference: "lamp.bin", url: "/downloads/kit/my%20files/lamp.bin" },
+  { of: "/downloads/kit/in%5Clamp.gltf?v=a/b", reference: "../lamp.bin", url: "/downloads/kit/in/../lamp.bin" },
   { of: `/downloads/${ID}_lamp.gltf`, reference: "lamp.bin", url: `/downloads/${ID}_lamp.bin` },
   { of: "/downloads/kit/parts%5Clamp.gltf", reference: "lamp.bin", url: "/downloads/kit/parts/lamp.bin" },
   { of: entry("kit.zip::in/50% off.gltf"), reference: "../its%20data.bin", url: entry("kit.zip::its data.bin") },

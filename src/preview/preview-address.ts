@@ -31,9 +31,11 @@ export function companionUrl(url: string, reference: string): string {
   if (/^[a-z]+:/i.test(reference)) return reference;
   const member = archiveMatchOf(url) === undefined ? null : readArchiveAddress(previewFilePath(url));
   if (!member) {
-    const path = url.replace(/%2F|%5C/g, "/"); // the file may lie in a folder of the asset
-    const [id = ""] = ID_IN_FRONT.exec(path.slice(path.lastIndexOf("/") + 1)) ?? [];
-    return path.slice(0, path.lastIndexOf("/") + 1) + id + reference;
+    // A file in a folder of its asset has that in its name, which was encoded as one.
+    const path = url.replace(/\?.*/, "").replace(/%2F|%5C/gi, "/");
+    const home = path.slice(0, path.lastIndexOf("/") + 1);
+    const [id = ""] = ID_IN_FRONT.exec(path.slice(home.length)) ?? [];
+    return home + id + reference;
   }
   const { archivePath, entryName } = member;
   const folder = encodeURI(entryName.slice(0, entryName.lastIndexOf("/") + 1));

@@ -43,12 +43,18 @@ export const tooLarge = () => new Error("3MF file is too large");
 
 export function readModel(bytes: Buffer): Model {
   // One byte a character keeps a large model small; only names can hold others, and they are decoded by themselves.
-  const text = bytes.toString("latin1");
+  const text = withoutPrefix(bytes.toString("latin1"));
   const objects = readObjects(text);
   const byId: Model["byId"] = Object.create(null);
   for (const object of objects) if (object.id) byId[object.id] = object;
   const withMesh = objects.filter(({ hasMesh }) => hasMesh);
   return { withMesh, byId, buildItems: readReferences(text, "item") };
+}
+
+/** Some writers put one in front of every name: "ns0:model". That of an extension stays, and tells its names apart. */
+function withoutPrefix(text: string): string {
+  const [, prefix] = /<(?:([\w.-]+):)?model(?![\w:.-])/.exec(text) ?? [];
+  return prefix ? text.replaceAll(`<${prefix}:`, "<").replaceAll(`</${prefix}:`, "</") : text;
 }
 
 /** The transform that applies `child` first and then `parent`. */

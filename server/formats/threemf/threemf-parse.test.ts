@@ -70,15 +70,27 @@ const packages: Record<string, { main: string; others?: Record<string, string>; 
     main: model([object("b", mesh(3)), object(10, mesh(2), "ten"), object(9, mesh(1)), object(1, assembly())]),
     parts: ["part_1: 1 from 0 to 1", "part_2: 1 from 0 to 2", "part_3: 1 from 0 to 3"],
   },
-  "attributes in another order, with a prefix, or missing, and a tag of its own to close an element": {
+  "attributes in another order, with a prefix, or missing": {
     main: model([
       object(
         1,
         `<mesh><vertex y='5' x='5' z='5'/><vertex z="0" m:x="2"/><vertex x="" y="1" z="1e1mm"/>
-        <triangle v2="1" v3="2"/><triangle v1="2" v2="1"></triangle></mesh>`,
+        <triangle v2="1" v3="2"/></mesh>`,
       ),
     ]),
-    parts: ["part_1: 2 from 0 to 2"],
+    parts: ["part_1: 1 from 0 to 2"],
+  },
+  "elements that end with a tag of their own, and a prefix in front of every name": {
+    main: model(
+      [object(1, mesh(), "Cube"), object(2, assembly(`<component objectid="1" ${moved(1)}/>`))],
+      [`<item objectid="2" ${moved(10)}/>`, `<item objectid="1"/>`],
+    )
+      .replace(
+        /<(vertex|triangle|component|item)( [^>]*)\/>/g,
+        "<$1$2><metadatagroup>\n<!-- none --></metadatagroup></$1>",
+      )
+      .replace(/<(\/?)(?=\w)/g, "<$1ns0:"),
+    parts: ["part_1: 1 from 11 to 12", "Cube: 1 from 0 to 1"],
   },
 };
 for (const [name, { main, others, parts }] of Object.entries(packages)) {

@@ -17,20 +17,13 @@ test("a file that was saved under its encoded name is found by its decoded one, 
     "both%20.stl",
     "both .stl",
     ".hidden",
-    "My Kit/.dragon.stl",
     "My Kit/parts/wing.stl",
-    "My Kit/parts/.wing.stl",
   ]) {
     putFile(join(dirs.downloads, name), name);
   }
   putFile(join(outside, "a%20key"), "secret");
   symlinkSync(outside, join(dirs.downloads, "out"));
-  const db = openTestLibrary();
-  db.exec("INSERT INTO models (id, name) VALUES ('kit', 'My Kit')");
-  db.exec("INSERT INTO model_files (modelId, name, localName) VALUES ('kit', '.dragon.stl', 'My Kit/.dragon.stl')");
-  const fromWindows = String.raw`INSERT INTO model_files (modelId, name, localName) VALUES ('kit', '', 'My Kit\parts\.wing.stl')`;
-  db.exec(fromWindows);
-  const address = await serveRoutes((app) => registerMedia(app, { DIRS: dirs, db }));
+  const address = await serveRoutes((app) => registerMedia(app, { DIRS: dirs, db: openTestLibrary() }));
   const read = async (...names: string[]) => {
     const answer = await fetch(`${address}/downloads/${names.map(encodeURIComponent).join("/")}`);
     return answer.ok ? answer.text() : answer.status;
@@ -43,12 +36,49 @@ test("a file that was saved under its encoded name is found by its decoded one, 
   expect(await read("both .stl")).toBe("both .stl");
   expect([await read("gone.stl"), await read("out", "a key"), await read("My Kit")]).toEqual([404, 404, 404]);
   expect((await fetch(`${address}/downloads/%zz`)).status).toBe(404);
-  expect([await read(".hidden"), await read("My Kit", ".dragon.stl")]).toEqual([404, "My Kit/.dragon.stl"]);
-  const wings = ["parts\\wing.stl", "parts\\.wing.stl"];
-  expect(await Promise.all(wings.map((name) => read("My Kit", name)))).toEqual([
-    "My Kit/parts/wing.stl",
-    "My Kit/parts/.wing.stl",
-  ]);
+  expect(await read(".hidden")).toBe(404);
+  expect(await read("My Kit", "parts\\wing.stl")).toBe("My Kit/parts/wing.stl"); // as Windows has named it
   const { headers } = await fetch(`${address}/downloads/My%20Kit/a+b.svg`);
   expect([headers.get("content-type"), headers.get("content-security-policy")]).toEqual(["image/svg+xml", "sandbox"]);
+});
+
+test("of hidden files only those of assets are served", async () => {
+  const { dirs } = createLibraryFolder();
+  const db = openTestLibrary();
+  const addAsset = db.prepare("INSERT INTO models (id, name, folder) VALUES (?, 'Dragon', ?)");
+  const addFile = db.prepare("INSERT INTO model_files (modelId, name, localName) VALUES (?, 'dragon', ?)");
+  const files: [path: string, folder: string | null, localName: string][] = [
+    ["kit/.dragon.stl", "kit", "kit/.dragon.stl"],
+    ["kit/.cache/dragon.stl", "kit", "kit/.cache/dragon.stl"],
+    ["kit/.my%20dragon.stl", "kit", "kit/.my%20dragon.stl"],
+    ["restored/.dragon.stl", "restored", ".dragon.stl"],
+    ["windows/.parts/dragon.stl", "windows", "windows\\.parts\\dragon.stl"],
+    [".dragon.png", null, ".dragon.png"],
+  ];
+  for (const [id, [path, folder, localName]] of files.entries()) {
+    putFile(join(dirs.downloads, path), path);
+    addAsset.run(id, folder);
+    addFile.run(id, localName);
+  }
+  const kept = [
+    ".plivora-storage",
+    ".dragon.stl",
+    ".ssh/id_rsa",
+    "other/.dragon.stl",
+    "kit/.cache/other.stl",
+    "kit/.ssh/.dragon.stl",
+  ];
+  for (const path of kept) putFile(join(dirs.downloads, path), path);
+  const address = await serveRoutes((app) => registerMedia(app, { DIRS: dirs, db }));
+  const read = async (path: string) => {
+    const answer = await fetch(`${address}/downloads/${path}`);
+    return answer.ok ? answer.text() : answer.status;
+  };
+
+  // The page asks for decoded names, with the folders within an asset encoded as one.
+  for (const [path] of files) expect(await read(encodeURIComponent(decodeURIComponent(path)))).toBe(path);
+  const detours = ["kit/.dragon.stl%2F..%2F..%2F.ssh%2Fid_rsa", "kit%5C..%5C.ssh%5Cid_rsa", "%252Essh/id_rsa"];
+  for (const path of [...kept, ...detours]) expect([path, await read(path)]).toEqual([path, 404]);
+  const part = await fetch(`${address}/downloads/kit/.dragon.stl`, { headers: { Range: "bytes=4-10" } });
+  expect([part.status, await part.text()]).toEqual([206, ".dragon"]);
 });

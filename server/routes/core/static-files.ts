@@ -1,6 +1,6 @@
 import type { ServerResponse } from "node:http";
 import { createRequire } from "node:module";
-import { dirname, join, normalize, relative, sep } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Database } from "better-sqlite3";
 import express, { type Express, type RequestHandler } from "express";
@@ -10,6 +10,7 @@ import { builtFolder } from "../../files/built.ts";
 import { isReallyWithin } from "../../files/contained-path.ts";
 import { findEncodedFile } from "../../files/encoded-name.ts";
 import type { RouteContext } from "../../route-context.ts";
+import { createHiddenFileFinder, isHidden } from "./hidden-files.ts";
 
 const PAGE_FOLDER = fileURLToPath(new URL("app", builtFolder));
 const SANDBOX_WORKER = join(PAGE_FOLDER, PLUGIN_SANDBOX_PATH);
@@ -38,25 +39,8 @@ function lockPage(res: ServerResponse, path: string): void {
 /** The library's own files. */
 export function registerMedia(app: Express, { DIRS, db }: Pick<RouteContext, "DIRS" | "db">): void {
   app.use("/covers", serveMedia(DIRS.covers));
-  app.use(
-    "/downloads",
-    serveMedia(DIRS.downloads),
-    takeStoredName(DIRS.downloads),
-    serveMedia(DIRS.downloads),
-    serveHidden(DIRS.downloads, db),
-  );
+  app.use("/downloads", serveMedia(DIRS.downloads), serveOtherNames(DIRS.downloads, db));
   app.use("/images", serveMedia(DIRS.images));
-}
-
-/** Of hidden files only those of assets: others are notes of the library itself, or were hidden by somebody else. */
-function serveHidden(folder: string, db: Database): RequestHandler {
-  const serve = serveMedia(folder, "allow");
-  const findOwner = db.prepare<[string]>("SELECT 1 FROM model_files WHERE replace(localName, '\\', '/') = ?");
-  return (req, res, next) => {
-    const name = normalize(percentDecoded(req.path)?.slice(1) ?? "").replaceAll("\\", "/");
-    if (/(^|\/)\./.test(name) && findOwner.get(name)) serve(req, res, next);
-    else next();
-  };
 }
 
 function serveMedia(folder: string, dotfiles: "allow" | "ignore" = "ignore"): RequestHandler {
@@ -66,15 +50,23 @@ function serveMedia(folder: string, dotfiles: "allow" | "ignore" = "ignore"): Re
 }
 
 /**
- * The page asks for every file by its decoded name, as the asset lists it. This leads to the file when it lies there under an
- * encoded one, or in a folder that a library from Windows names with a backslash.
+ * Serves what lies there under an encoded name, to whoever asks for the decoded one, and the hidden files of assets. What
+ * a file is called on the disk decides, however it was asked for.
  */
-function takeStoredName(folder: string): RequestHandler {
-  return async (req, _res, next) => {
-    const name = percentDecoded(req.path);
-    const file = name && (await findEncodedFile(folder, name));
-    if (file) req.url = `/${relative(folder, file).split(sep).map(encodeURIComponent).join("/")}`;
-    next();
+function serveOtherNames(folder: string, db: Database): RequestHandler {
+  const serve = serveMedia(folder, "allow");
+  const isOfAsset = createHiddenFileFinder(db);
+  return async (req, res, next) => {
+    const { url, path } = req;
+    const askedFor = percentDecoded(path);
+    const file = askedFor && (await findEncodedFile(folder, askedFor));
+    const name = file ? relative(folder, file) : "";
+    if (!name || (isHidden(name) && !isOfAsset(name))) return next();
+    req.url = `/${name.split(sep).map(encodeURIComponent).join("/")}`;
+    serve(req, res, () => {
+      req.url = url;
+      next();
+    });
   };
 }
 

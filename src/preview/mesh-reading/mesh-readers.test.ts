@@ -1,50 +1,108 @@
 import { expect, test } from "vitest";
+import { BOX_SIZE, MODEL_FILES } from "../../../testing/model-files.ts";
 import { type MeshFormat, readSurfaces } from "./mesh-readers.ts";
 
-const polygonsOf = (polygons: string) => `<?xml version="1.0" encoding="utf-8"?>
-<COLLADA version="1.4.1"><asset/><library_geometries><geometry id="g"><mesh>
-  <source id="s"><float_array id="a" count="12">0 0 0 4 0 0 4 2,5 0 0 2,5 0</float_array>
+const colladaWith = (polygons: string, nodes: string) => `<?xml version="1.0"?>
+<COLLADA version="1.4.1"><asset/><library_geometries><geometry id="1,5"><mesh>
+  <source id="s"><float_array id="a" count="12">0,0 0,0 0,0 4,5 0,0 0,0 4,5 2,5 0,0 0,0 2,5 0,0</float_array>
     <technique_common><accessor source="#a" count="4" stride="3"/></technique_common></source>
   <vertices id="v"><input semantic="POSITION" source="#s"/></vertices>
-  <polygons count="2"><input semantic="VERTEX" source="#v" offset="0"/>${polygons}</polygons>
-</mesh></geometry></library_geometries>
-<library_visual_scenes><visual_scene id="w"><node name="SketchUp"><instance_geometry url="#g"/></node></visual_scene></library_visual_scenes>
+  ${polygons}</mesh></geometry></library_geometries>
+<library_visual_scenes><visual_scene id="w">${nodes}</visual_scene></library_visual_scenes>
 <scene><instance_visual_scene url="#w"/></scene></COLLADA>`;
+const corners = '<input semantic="VERTEX" source="#v" offset="0"/><input semantic="NORMAL" source="#s" offset="1"/>';
+const body = '<instance_geometry url="#1,5"/>';
 
-const files: Record<string, { format: MeshFormat; text: string; triangles: number }> = {
-  "an OBJ object with a loose edge": {
+const facet = `FACET NORMAL 0.0E+00 0.0E+00 1.0E+00
+    OUTER LOOP
+      VERTEX 0.0E+00 0.0E+00 0.0E+00
+      VERTEX 4.5E+00 0.0E+00 0.0E+00
+      VERTEX 4.5E+00 2.5E+00 0.0E+00
+    ENDLOOP
+  ENDFACET`;
+
+const binaryStl = Buffer.alloc(84 + 50 + 2); // with two more bytes than it should have
+binaryStl.write("SOLID part, FACET NORMAL up");
+binaryStl.writeUInt32LE(1, 80);
+for (const [at, value] of [0, 0, 0, 4.5, 0, 0, 4.5, 2.5, 0].entries()) binaryStl.writeFloatLE(value, 96 + at * 4);
+
+const animatedFbx = String(MODEL_FILES.fbx!())
+  .replace("Model::Box", "Model::AnimationCurve")
+  .replace(
+    "Objects:  {",
+    `Objects:  {
+	AnimationCurveNode: 3, "AnimCurveNode::DiffuseColor", "" {
+	}
+	AnimationCurve: 4, "AnimCurve::", "" {
+		KeyTime: *1 {
+			a: 0
+		}
+		KeyValueFloat: *1 {
+			a: 1
+		}
+	}`,
+  )
+  .replace("Connections:  {", 'Connections:  {\n\tC: "OP",4,3, "d|X"');
+
+interface File {
+  format: MeshFormat;
+  content: string | Buffer;
+  /** How many triangles each has, by its name. */
+  parts: Record<string, number>;
+  /** The largest coordinate. */
+  reach?: number;
+}
+
+const files: Record<string, File> = {
+  "an OBJ object with loose edges and points": {
     format: "obj",
-    text: "o part\nv 0 0 0\nv 4 0 0\nv 4 2 0\nv 0 2 0\nf 1 2 3 4\nl 1 3\n",
-    triangles: 2,
+    content: "o part\nv 0 0 0\nv 4.5 0 0\nv 4.5 2.5 0\nv 0 2.5 0\nl 1 2 \\\n 3\nf 1 2 3 4\n p 1\no other\nf 1 2 3\n",
+    parts: { part: 2, other: 1 },
   },
   "an STL text in capital letters": {
     format: "stl",
-    text: `SOLID part
-  FACET NORMAL 0.0E+00 0.0E+00 1.0E+00
-    OUTER LOOP
-      VERTEX 0.0E+00 0.0E+00 0.0E+00
-      VERTEX 4.0E+00 0.0E+00 0.0E+00
-      VERTEX 4.0E+00 2.0E+00 0.0E+00
-    ENDLOOP
-  ENDFACET
-ENDSOLID part
-`,
-    triangles: 1,
+    content: `\r\n     SOLID part\r\n  ${facet}\r\n  ${facet}\r\nENDSOLID part\r\n`,
+    parts: { "": 2 },
+  },
+  "an STL text that is in capital letters but for its frame": {
+    format: "stl",
+    content: `solid part\n  ${facet}\nendsolid part\n`,
+    parts: { "": 1 },
+  },
+  "a binary STL that begins like a text": { format: "stl", content: binaryStl, parts: { "": 1 } },
+  "an FBX text in which a colour is animated": {
+    format: "fbx",
+    content: animatedFbx,
+    parts: { AnimationCurve: 12 },
+    reach: Math.max(...BOX_SIZE),
   },
   "COLLADA polygons with an element each": {
     format: "dae",
-    text: polygonsOf("<p>0 1 2 3</p>\n<p>0 1 2</p>"),
-    triangles: 3,
+    content: colladaWith(
+      `<polygons count="2">${corners}<p>0 0 1 0 2 0 3 0</p>\n<p>0 0 1 0 2 0</p></polygons><polygons>${corners}</polygons>`,
+      `<node id="n" name="1,5">${body}</node>`,
+    ),
+    parts: { "1,5": 3 },
+  },
+  "COLLADA nodes without ids": {
+    format: "dae",
+    content: colladaWith(
+      `<triangles count="1">${corners}<p>0 0 1 0 2 0</p></triangles>`,
+      `<node name="all"><node name="one">${body}</node><node name="two">${body}</node></node>`,
+    ),
+    parts: { one: 1, two: 1 },
   },
 };
 
-for (const [name, { format, text, triangles }] of Object.entries(files)) {
+for (const [name, { format, content, parts, reach = 4.5 }] of Object.entries(files)) {
   test(`${name} is read whole`, async () => {
-    const surfaces = [...(await readSurfaces(format, new TextEncoder().encode(text).buffer, ""))];
-    const corners = surfaces.reduce(
-      (sum, { positions, indices }) => sum + (indices?.length ?? positions.length / 3),
-      0,
-    );
-    expect(corners / 3).toBe(triangles);
+    const bytes = new Uint8Array(Buffer.from(content)).buffer;
+    const surfaces = [...(await readSurfaces(format, bytes, ""))];
+    const triangles = surfaces.map(({ name, positions, indices }) => [
+      name,
+      (indices?.length ?? positions.length / 3) / 3,
+    ]);
+    expect(Object.fromEntries(triangles)).toEqual(parts);
+    for (const { positions } of surfaces) expect(Math.max(...positions)).toBe(reach);
   });
 }

@@ -1,12 +1,14 @@
 import { MeshBasicMaterial, type Object3D } from "three";
 import { companionUrl } from "../preview-address.ts";
+import { parseCollada } from "./collada-document.ts";
+import { hideRecords } from "./fbx-records.ts";
 import { readBuffersInside } from "./gltf-buffers.ts";
 import type { Surface } from "./packed-mesh.ts";
 import { readMeshParts } from "./packed-parts.ts";
 import { fetchByPage } from "./page-files.ts";
 import { readPly } from "./ply-file.ts";
+import { readUnusualStlText } from "./stl-text.ts";
 import { type ObjectSettings, surfaceOfGeometry, surfacesOfObject } from "./surfaces.ts";
-import { parseXml, textElement, type XmlElement } from "./xml-document.ts";
 
 /** Reads a file's bytes; the address is that of the file, beside which others of its kind may lie. */
 type MeshReader = (bytes: ArrayBuffer, address: string) => Promise<Iterable<Surface>>;
@@ -16,7 +18,7 @@ const MESH_READERS = {
   parts: async (bytes) => readMeshParts(bytes),
   stl: async (bytes) => {
     const { STLLoader } = await import("three/addons/loaders/STLLoader.js");
-    return [surfaceOfGeometry(new STLLoader().parse(isCapitalStl(bytes) ? textOf(bytes).toLowerCase() : bytes))];
+    return [surfaceOfGeometry(new STLLoader().parse(readUnusualStlText(bytes) ?? bytes))];
   },
   ply: async (bytes) => [readPly(bytes)],
   obj: async (bytes) => {
@@ -31,16 +33,17 @@ const MESH_READERS = {
   },
   fbx: async (bytes) => {
     const { FBXLoader } = await import("three/addons/loaders/FBXLoader.js");
-    hideAnimations(bytes);
+    // Nobody sees these, and the loader fails on some of them.
+    for (const name of ["AnimationCurve", "LayerElementColor"]) hideRecords(bytes, name);
     return surfacesOfObject(new FBXLoader().parse(bytes, ""), { keepsNormals: true });
   },
   glb: readGltf,
   gltf: readGltf,
   dae: async (bytes) => {
     const { ColladaLoader } = await import("three/addons/loaders/ColladaLoader.js");
-    // The loader asks for a parser that only pages have. Without pictures it doesn't go and look for them.
+    // The loader asks for a parser that only pages have.
     const DOMParser = class {
-      parseFromString = (text: string) => listPolygons(parseXml(text, { without: "library_images" }));
+      parseFromString = parseCollada;
     };
     Object.assign(globalThis, { DOMParser });
     const collada = new ColladaLoader().parse(textOf(bytes), "");
@@ -86,34 +89,6 @@ async function readUsd(bytes: ArrayBuffer): Promise<Iterable<Surface>> {
 function inOwnUnits(scene: Object3D): Object3D {
   scene.scale.setScalar(1);
   return scene;
-}
-
-/** Some programs write the text form in capital letters, which the loader takes for the binary one. */
-function isCapitalStl(bytes: ArrayBuffer): boolean {
-  return /^\s*SOLID\b[\s\S]*\sFACET\s/.test(textOf(bytes.slice(0, 1000)));
-}
-
-/** The loader fails on some of them, and nobody sees them: under a name that it doesn't know it leaves them out. */
-function hideAnimations(bytes: ArrayBuffer): void {
-  const all = new Uint8Array(bytes);
-  const name = new TextEncoder().encode("AnimationCurve");
-  for (let at = all.indexOf(name[0]!); at >= 0; at = all.indexOf(name[0]!, at + 1)) {
-    if (name.every((byte, index) => all[at + index] === byte)) all[at] = "a".charCodeAt(0);
-  }
-}
-
-/** Of polygons with an element each, the loader sees the last one only; of a list it sees all. */
-function listPolygons(collada: XmlElement): XmlElement {
-  for (const polygons of collada.getElementsByTagName("polygons")) {
-    const inputs = polygons.getElementsByTagName("input");
-    const numbersPerCorner = 1 + Math.max(0, ...inputs.map((input) => Number(input.getAttribute("offset"))));
-    const texts = polygons.getElementsByTagName("p").map(({ textContent }) => textContent.trim());
-    const counts = texts.map((text) => text.split(/\s+/).length / numbersPerCorner);
-    polygons.nodeName = "polylist";
-    polygons.setAttribute("count", String(texts.length));
-    polygons.childNodes = [...inputs, textElement("vcount", counts.join(" ")), textElement("p", texts.join(" "))];
-  }
-  return collada;
 }
 
 function textOf(bytes: ArrayBuffer): string {

@@ -27,6 +27,10 @@ export class XmlElement implements XmlNode {
     return this.childNodes.map((child) => child.textContent).join("");
   }
 
+  set textContent(text: string) {
+    this.childNodes = [textNode(text)];
+  }
+
   getAttribute(name: string): string | null {
     return this.#attributes.get(name) ?? null;
   }
@@ -39,8 +43,9 @@ export class XmlElement implements XmlNode {
     return this.#attributes.has(name);
   }
 
+  /** All of them when the name is "*". */
   getElementsByTagName(name: string): XmlElement[] {
-    return this.#descendants().filter((element) => element.nodeName === name);
+    return this.#descendants().filter((element) => name === "*" || element.nodeName === name);
   }
 
   /** Knows selectors of the form `[name="value"]`. */
@@ -49,8 +54,14 @@ export class XmlElement implements XmlNode {
     return this.#descendants().find((element) => element.getAttribute(name) === value) ?? null;
   }
 
-  #descendants(): XmlElement[] {
-    return this.childNodes.flatMap((child) => (child instanceof XmlElement ? [child, ...child.#descendants()] : []));
+  /** In the order of the document. All go into one list: models can have millions. */
+  #descendants(found: XmlElement[] = []): XmlElement[] {
+    for (const child of this.childNodes) {
+      if (!(child instanceof XmlElement)) continue;
+      found.push(child);
+      child.#descendants(found);
+    }
+    return found;
   }
 }
 
@@ -60,8 +71,8 @@ export function parseXml(text: string, { without }: { without?: string } = {}): 
   const open = [root];
   for (const [piece, data, name, attributes = "", characters] of text.matchAll(PIECES)) {
     const parent = open.at(-1)!;
-    const content = data ?? (characters && withPoints(decodeText(characters)));
-    if (content !== undefined) parent.childNodes.push({ nodeType: 3, nodeName: "#text", textContent: content });
+    const content = data ?? (characters && decodeText(characters));
+    if (content !== undefined) parent.childNodes.push(textNode(content));
     else if (piece.startsWith("</")) open.length = Math.max(1, open.length - 1);
     else if (name) {
       const element = new XmlElement(name, readAttributes(attributes));
@@ -72,15 +83,8 @@ export function parseXml(text: string, { without }: { without?: string } = {}): 
   return root;
 }
 
-export function textElement(nodeName: string, textContent: string): XmlElement {
-  const element = new XmlElement(nodeName);
-  element.childNodes = [{ nodeType: 3, nodeName: "#text", textContent }];
-  return element;
-}
-
-/** Some programs write numbers with decimal commas. */
-function withPoints(text: string): string {
-  return text.includes(",") && /^[\s\d.,eE+-]*$/.test(text) ? text.replaceAll(",", ".") : text;
+function textNode(textContent: string): XmlNode {
+  return { nodeType: 3, nodeName: "#text", textContent };
 }
 
 function readAttributes(text: string): Map<string, string> {
