@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterUse } from "./after-use.ts";
@@ -28,5 +28,12 @@ export function createLibraryFolder() {
 export function putFile(path: string, content: string | Uint8Array = "content"): string {
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, content);
+  return path;
+}
+
+/** The same for one that nobody has written to for an hour: an import waits for those that somebody may still write. */
+export function putOldFile(path: string, content?: string | Uint8Array): string {
+  const then = Date.now() / 1000 - 3600;
+  utimesSync(putFile(path, content), then, then);
   return path;
 }

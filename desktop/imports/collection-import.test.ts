@@ -8,7 +8,7 @@ import { registerImportJobRoutes } from "../../server/routes/imports/import-jobs
 import { registerScanAndImportRoute } from "../../server/routes/imports/scan-and-import.ts";
 import { registerScanPreviewRoute } from "../../server/routes/imports/scan-preview.ts";
 import { openAssetLibrary, serveToCaller } from "../../testing/asset-library.ts";
-import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { createTestFolder, putOldFile } from "../../testing/folders.ts";
 import { zip } from "../../testing/samples.ts";
 import { waitForImportJob } from "./import-job.ts";
 import type { LocalApi } from "./local-api.ts";
@@ -36,7 +36,7 @@ async function openCollection(first: Files, second: Files) {
   const localApi = { localApiJson: localApiJson as LocalApi["localApiJson"] };
   const folder = createTestFolder();
   const folders = Object.entries({ first, second }).map(([name, files]) => {
-    for (const [path, content] of Object.entries(files)) putFile(join(folder, name, path), content);
+    for (const [path, content] of Object.entries(files)) putOldFile(join(folder, name, path), content);
     return join(folder, name);
   });
   return { library, first: folders[0]!, second: folders[1]!, planFolder, importFolder, watch };

@@ -1,5 +1,5 @@
 import { createReadStream, createWriteStream } from "node:fs";
-import { rm, stat } from "node:fs/promises";
+import { rm, stat, utimes } from "node:fs/promises";
 import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
@@ -43,12 +43,21 @@ export async function copyLocalImportFile(
 ): Promise<void> {
   try {
     signal?.throwIfAborted();
-    if ((await stat(sourcePath)).size <= PIECE_BYTES) {
+    const { size, atime, mtime } = await stat(sourcePath);
+    if (size <= PIECE_BYTES) {
       const bytes = await copyInThread(sourcePath, destinationPath);
       signal?.throwIfAborted();
       onProgress?.(bytes);
-      return;
+    } else {
+      await copyLarge();
     }
+    await utimes(destinationPath, atime, mtime); // the import would take a new file for one that is still written
+  } catch (error) {
+    if (signal?.aborted) throw preparationCancelled();
+    throw (error as NodeJS.ErrnoException).code === SOURCE_CHANGED ? sourceChanged(sourcePath) : error;
+  }
+
+  async function copyLarge(): Promise<void> {
     let isWhole = await copyOnce("wx");
     for (const pauseMs of PAUSES_BEFORE_TRIES_MS) {
       if (isWhole) return;
@@ -56,9 +65,6 @@ export async function copyLocalImportFile(
       isWhole = await copyOnce("w");
     }
     if (!isWhole) throw sourceChanged(sourcePath);
-  } catch (error) {
-    if (signal?.aborted) throw preparationCancelled();
-    throw (error as NodeJS.ErrnoException).code === SOURCE_CHANGED ? sourceChanged(sourcePath) : error;
   }
 
   /** False when the source has changed meanwhile. */

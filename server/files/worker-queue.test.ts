@@ -1,6 +1,7 @@
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { createWorkerQueue } from "./worker-queue.ts";
 
@@ -56,14 +57,33 @@ test("the start of a thread takes nothing of a job's time, and goes on when nobo
   expect(await next).toEqual(["next", 2]);
 });
 
-test("a thread that starts slowly ends what it is doing, though nobody waits for that any more", async () => {
+test("a thread that starts slowly ends what it is doing when nobody waits for that any more, within limits", async () => {
   const worker = `
     const { parentPort } = require("node:worker_threads");
     let jobs = 0;
-    parentPort.on("message", () => setTimeout(() => parentPort.postMessage(++jobs), 1000));`;
+    parentPort.on("message", (job) => {
+      jobs++;
+      if (job !== "endless") setTimeout(() => parentPort.postMessage(jobs), job === "left" ? 1000 : 0);
+    });`;
   const { href } = pathToFileURL(putFile(join(createTestFolder(), "patient.js"), worker));
   const enqueue = createWorkerQueue(href.replace(/\.js$/, ""), { firstJob: "start" });
-  await enqueue("first");
-  void enqueue("left", { signal: AbortSignal.timeout(300) }).catch(() => {});
-  expect(await enqueue("next")).toBe(4);
+  expect(await enqueue("first")).toBe(2);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+
+  const [leaving, leavingAgain] = [new AbortController(), new AbortController()];
+  const left = enqueue("left", { signal: leaving.signal });
+  const next = enqueue("next");
+  await nextTurn();
+  leaving.abort();
+  vi.advanceTimersByTime(9000);
+  expect([await left, await next]).toEqual([3, 4]);
+
+  const endless = enqueue("endless", { signal: leavingAgain.signal });
+  const afterwards = enqueue("afterwards");
+  await nextTurn();
+  leavingAgain.abort();
+  vi.advanceTimersByTime(10_000);
+  await expect(endless).rejects.toThrow();
+  expect(await afterwards).toBe(2);
 });

@@ -19,8 +19,8 @@ export interface JobLimits {
   /** In the place of the queue's own. */
   timeoutMs?: number;
   /**
-   * Nobody wants the answer any more: a job that waits is left out, one that runs costs the thread. Where that is slow to
-   * start, the job has some time to end by itself.
+   * Nobody wants the answer any more: a job that waits is left out, one that runs costs the thread. One that is slow to
+   * start isn't given up before the job has had some time.
    */
   signal?: AbortSignal;
 }
@@ -29,14 +29,6 @@ export interface JobLimits {
 const PATIENCE_MS = 10_000;
 
 const threadEnded = () => new Error("The thread ended before it had an answer.");
-
-/** Aborts with the given signal, though not until that time is over. */
-function notBefore(ms: number, signal: AbortSignal): AbortSignal {
-  const later = new AbortController();
-  const abort = () => later.abort();
-  setTimeout(() => (signal.aborted ? abort() : signal.addEventListener("abort", abort)), ms).unref();
-  return later.signal;
-}
 
 /**
  * Has a thread beside the event loop do one job after the other, so that only one of them needs memory at a time. The
@@ -56,22 +48,36 @@ export function createWorkerQueue(
     signal?.throwIfAborted();
     clearTimeout(idle);
     try {
-      if (!thread && firstJob !== undefined) await answerTo(firstJob, [AbortSignal.timeout(usualTimeoutMs)]);
+      if (!thread && firstJob !== undefined) await answerTo(firstJob, AbortSignal.timeout(usualTimeoutMs));
       signal?.throwIfAborted();
-      const ends = [AbortSignal.timeout(timeoutMs)];
-      if (signal) ends.push(firstJob === undefined ? signal : notBefore(PATIENCE_MS, signal));
-      return await answerTo(job, ends);
+      return await answerInTime(job, timeoutMs, signal);
     } finally {
       thread?.unref();
       idle = setTimeout(endThread, idleMs).unref();
     }
   }
 
-  async function answerTo(job: unknown, ends: AbortSignal[]): Promise<unknown> {
+  async function answerInTime(job: unknown, timeoutMs: number, signal?: AbortSignal): Promise<unknown> {
+    const patienceEndsAt = performance.now() + (firstJob === undefined ? 0 : PATIENCE_MS);
+    const end = new AbortController();
+    let leaving: NodeJS.Timeout | undefined;
+    const leave = () => {
+      leaving = setTimeout(() => end.abort(), patienceEndsAt - performance.now());
+    };
+    signal?.addEventListener("abort", leave);
+    try {
+      return await answerTo(job, AbortSignal.any([AbortSignal.timeout(timeoutMs), end.signal]));
+    } finally {
+      clearTimeout(leaving);
+      signal?.removeEventListener("abort", leave);
+    }
+  }
+
+  async function answerTo(job: unknown, signal: AbortSignal): Promise<unknown> {
     thread ??= startThread();
     thread.ref();
     try {
-      const answer = once(thread, "message", { signal: AbortSignal.any(ends) });
+      const answer = once(thread, "message", { signal });
       thread.postMessage(job);
       return (await answer)[0];
     } catch (error) {

@@ -12,12 +12,12 @@ const ROWS_PER_TURN = 1000;
 
 /**
  * What the library holds, for telling what an import would double. Assets that the given runs have made belong to the same
- * import. Others get their turn while a large library is read.
+ * import. What is only indexed in place goes with its disk, so that it keeps no copy out. Others get their turn while a
+ * large library is read.
  */
 export async function readLibraryCatalog(
   db: Database,
-  sameImport: readonly string[] = [],
-  storageMode = "index",
+  { sameImport, storageMode }: { sameImport: readonly string[]; storageMode: string },
 ): Promise<ImportCatalog> {
   const neighbours = new Set(sameImport.length > 0 ? listImportedAssets(db, sameImport) : []);
   const nextRows = db.prepare<[number, string, number], CatalogRow & { rowid: number }>(`

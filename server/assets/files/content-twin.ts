@@ -8,7 +8,10 @@ import { fingerprintLocalBuffer, hashLocalFileContent } from "../../files/local-
 type ContentTwin = Pick<ModelRow, "id" | "name">;
 type Candidate = Pick<ModelRow, "id" | "name" | "folder" | "files">;
 
-/** Finds an asset outside the trash, other than the given one, that holds exactly this content already. */
+/**
+ * Finds an asset outside the trash, other than the given one, that holds exactly this content already. What is only indexed
+ * in place goes with its disk, and the caller's copy would be the only one.
+ */
 export async function findContentTwin(
   { db, DIRS }: { db: Database; DIRS: { downloads: string } },
   content: Buffer,

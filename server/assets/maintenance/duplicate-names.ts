@@ -6,9 +6,13 @@ interface NamedAsset {
   name: string;
   hasCover: number;
   fileCount: number;
+  /** Whether its files lie on the user's own disk alone. */
+  isIndexed: number;
 }
 
 const COPY_NUMBER = /\(\d+\)$/;
+/** What is only indexed in place goes with its disk: no number of such files outweighs a copy. */
+const WORTH_OF_COPIES = 1_000_000;
 
 /** The names that several live assets share, in whatever letters, and how many do. */
 export function listSharedNames(db: Database): { name: string; n: number }[] {
@@ -49,7 +53,8 @@ export function findDuplicateNames(db: Database, kind: DuplicateKind): { best: s
   return [...groupBy(listAssets(db, order), keyOf).values()]
     .filter((group) => group.length > 1)
     .map((group) => {
-      const best = group.reduce((one, other) => (scoreOf(other) > scoreOf(one) ? other : one));
+      const worth = (asset: NamedAsset) => scoreOf(asset) + (asset.isIndexed ? 0 : WORTH_OF_COPIES);
+      const best = group.reduce((one, other) => (worth(other) > worth(one) ? other : one));
       return { best: best.id, others: group.filter((asset) => asset !== best).map(({ id }) => id) };
     });
 }
@@ -75,7 +80,8 @@ function listAssets(db: Database, order: "name" | "rowid"): NamedAsset[] {
   return db
     .prepare<[], NamedAsset>(`
       SELECT id, name, COALESCE(cover, '') <> '' AS hasCover,
-        CASE WHEN json_valid(files) THEN json_array_length(files) ELSE 0 END AS fileCount
+        CASE WHEN json_valid(files) THEN json_array_length(files) ELSE 0 END AS fileCount,
+        storageMode IS 'index' AS isIndexed
       FROM models
       WHERE deleted = 0
       ORDER BY ${order}

@@ -69,8 +69,14 @@ async function groupByContent(
     if (content) known.push({ asset, content });
   }
   return [...groupBy(known, ({ content }) => content).values()]
-    .filter((group) => group.length > 1)
-    .map((group) => group.map(({ asset }) => asset));
+    .map((group) => withoutOriginals(group.map(({ asset }) => asset)))
+    .filter((group) => group.length > 1);
+}
+
+/** What was indexed in place and then copied is there once: whoever took the copy for too many would lose it. */
+function withoutOriginals(group: ThinAssetRecord[]): ThinAssetRecord[] {
+  const copies = group.filter(({ storageMode }) => storageMode !== "index");
+  return copies.length > 0 ? copies : group;
 }
 
 /** The hashes of all its files; null when one can't be read, or there is none. */

@@ -20,7 +20,10 @@ interface Library {
 
 type KnownRow = CatalogRow & { id: string; name: string; files: string; inbox_status: string | null };
 
-/** The asset that holds what was downloaded. An equal fingerprint alone proves nothing: versions of a model may share it. */
+/**
+ * The asset that holds what was downloaded. An equal fingerprint alone proves nothing: versions of a model may share it.
+ * What is only indexed in place goes with its disk, so that it doesn't count.
+ */
 export async function findKnownDownload(
   { db, DIRS }: Library,
   { filename, path, archive, identity }: { filename: string; path: string; archive: unknown; identity: string | null },

@@ -10,6 +10,7 @@ import { postponeOwnJobs } from "../../tasks/job-processor.ts";
 import { endJob, isJobCancelRequested, reportJob } from "../../tasks/job-queue.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
+import { createWaitingUnits } from "./files-at-rest.ts";
 import { type RootCollection, removeUnusedCollection } from "./folder-collection.ts";
 import { createFolderImportEvents } from "./folder-import-events.ts";
 import {
@@ -88,7 +89,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 
   async function importUnits(): Promise<void> {
-    const catalog = await readLibraryCatalog(db, request.sameImport, request.storageMode);
+    const catalog = await readLibraryCatalog(db, request);
     const library = { ...services, schedulePreview: (cover: PreviewRequest) => waitingCovers.push(cover) };
     const collectionId = collection.id;
     const inspectInTurn = oneAtATime();
@@ -100,17 +101,26 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     const findLive = db.prepare("SELECT 1 FROM models WHERE id = ? AND deleted = 0");
     const keepUp = createPlanKeeper(catalog, (id) => findLive.get(id) !== undefined);
     const left = [...units];
+    const waiting = createWaitingUnits();
     const batch = createUnitBatch(db, (ended) => {
-      const settled = ended.filter(keepUp); // the others are looked at anew
-      left.unshift(...ended.filter((unit) => !settled.includes(unit)).map(({ unit }) => unit));
+      const decided = ended.filter(keepUp); // the others are looked at anew
+      left.unshift(...ended.filter((unit) => !decided.includes(unit)).map(({ unit }) => unit));
+      const settled = decided.filter((unit) => !waiting.keep(unit));
       tellOf(settled);
       if (run.isPaused()) makeCovers(); // the pause has begun while they were copied
       sidecars.push(writeSidecars(settled.flatMap(({ asset }) => asset?.id ?? [])));
     });
     let groupSize = 1; // the user soon sees the first asset
-    while (left.length > 0) {
+    while (left.length > 0 || waiting.first()) {
       await waitWhilePaused();
       if (isCancelled()) break;
+      if (left.length === 0) {
+        makeCovers();
+        const { name } = waiting.first()!; // the user sees what the import still waits for
+        attempt(() => events.reportProgress(name, job.progress));
+        left.push(...(await waiting.takeNext()));
+        continue;
+      }
       const group = await decideGroup(steps, left.slice(0, groupSize));
       left.splice(0, group.length);
       await importGroup(context, group, batch);

@@ -68,7 +68,7 @@ export async function startFolderImport(
       claim.release();
       return { ambiguityWarning: true, folderPath: request.folderPath, ...ambiguity };
     }
-    const readCatalog = () => readLibraryCatalog(services.db, request.sameImport, request.storageMode);
+    const readCatalog = () => readLibraryCatalog(services.db, request);
     const survey = await surveyFolder(services.DIRS, request, inventory, readCatalog);
     return begin(services, { request, survey, composite, claim, retryOfRunId });
   } catch (error) {

@@ -6,7 +6,7 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, test } from "vitest";
-import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { createTestFolder, putOldFile } from "../../../testing/folders.ts";
 import { killAtRandomMoments } from "../../../testing/kill-harness.ts";
 
 const PROJECTS = 60;
@@ -44,9 +44,11 @@ const START_AND_IMPORT = `
 test("a killed import leaves whole assets only, and importing again brings the rest without doubles", async () => {
   const [dataDir, source] = [createTestFolder(), createTestFolder()];
   for (let project = 1; project <= PROJECTS; project++) {
-    for (const file of ["a", "b", "c"]) putFile(join(source, `Project ${project}`, `${file}.txt`), project + CONTENT);
+    for (const file of ["a", "b", "c"])
+      putOldFile(join(source, `Project ${project}`, `${file}.txt`), project + CONTENT);
   }
-  for (let file = 1; file <= LOOSE_FILES; file++) putFile(join(source, `File ${file}.txt`), `File ${file}${CONTENT}`);
+  for (let file = 1; file <= LOOSE_FILES; file++)
+    putOldFile(join(source, `File ${file}.txt`), `File ${file}${CONTENT}`);
   const args = [dataDir, source, String(await findFreePort())];
   await killAtRandomMoments({
     script: START_AND_IMPORT,

@@ -77,7 +77,7 @@ export async function previewFolderImport(
   actor: { type: string; id: string } | undefined,
 ): Promise<FolderScanPreview> {
   const { db, DIRS } = services;
-  const catalog = await readLibraryCatalog(db, request.sameImport, request.storageMode);
+  const catalog = await readLibraryCatalog(db, request);
   const selection = openFolderSelection(request.selectionId);
   for (const asset of selection.planned) addNeighbourRecord(catalog, asset);
   const inventory = await scanImportFolder(request);

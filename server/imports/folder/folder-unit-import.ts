@@ -8,14 +8,15 @@ import { leadingType } from "../../assets/types/leading-type.ts";
 import type { StagedAsset } from "../../assets/unfinished-assets.ts";
 import { openNotedWriter } from "../../assets/unfinished-notes.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
-import { findWritten, hasFileChanged } from "../../files/file-state.ts";
+import { type FileState, findWritten, hasFileChanged, readFileStates } from "../../files/file-state.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import type { CatalogRow } from "../import-dedup-policy.ts";
 import { failureReason } from "../private-text.ts";
+import { findRestless } from "./files-at-rest.ts";
 import type { FolderUnitResult } from "./folder-import-adapter.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import type { FolderUnit } from "./folder-units.ts";
-import { type CopySteps, copyUnitFiles } from "./unit-copy.ts";
+import { type CopySteps, copyFailed, copyUnitFiles } from "./unit-copy.ts";
 import type { FolderUnitDecision } from "./unit-decision.ts";
 import type { PassCheckPoint, UnitFiles } from "./unit-files.ts";
 import type { DecidedUnit } from "./unit-group.ts";
@@ -45,6 +46,8 @@ export interface PreparedUnit extends DecidedUnit {
   asset?: UnitAsset;
   /** Whether its files aren't any more what they were when it was decided about. */
   hasChanged?: boolean;
+  /** Why it has failed. */
+  failure?: Error;
 }
 
 /** A new asset that isn't in the library yet. */
@@ -63,9 +66,14 @@ export async function prepareFolderUnit(context: UnitImportContext, decidedUnit:
   const { unit, decided, state, heldStates, planned } = decidedUnit;
   const { library, request, passCheckPoint } = context;
   await passCheckPoint();
-  const firstFile = unit.filePaths[0]!;
+  const { filePaths } = unit;
+  const firstFile = filePaths[0]!;
+  const states = request.storageMode === "index" ? [] : await readStates();
+  // What is still being written isn't yet what it will be: neither its copy nor an answer about it would be true.
+  const restless = findRestless(filePaths, states);
+  if (restless) throw copyFailed(restless.path, restless.reason);
   if (!planned) {
-    const isWritten = (await findWritten(unit.filePaths, heldStates)) !== undefined;
+    const isWritten = (await findWritten(filePaths, heldStates)) !== undefined;
     const hasChanged = isWritten || (await hasFileChanged(firstFile, state));
     return { ...decidedUnit, result: describeKeptOut(unit, decided), hasChanged };
   }
@@ -88,15 +96,24 @@ export async function prepareFolderUnit(context: UnitImportContext, decidedUnit:
     throw error;
   }
 
+  async function readStates(): Promise<readonly (FileState | null)[]> {
+    return heldStates.length > 0 ? heldStates : [state, ...(await readFileStates(filePaths.slice(1)))];
+  }
+
   function copyFiles(): Promise<UnitFiles> {
-    return copyUnitFiles({ id, folder: managedFolderName(id, unit), writer, dirs: library.DIRS }, unit, context, state);
+    return copyUnitFiles(
+      { id, folder: managedFolderName(id, unit), writer, dirs: library.DIRS },
+      unit,
+      context,
+      states,
+    );
   }
 }
 
 export function failedUnit(decidedUnit: DecidedUnit, error: Error): PreparedUnit {
   const { itemId, name } = decidedUnit.unit;
   const result = { itemId, status: "failed", failed: true, name, error: failureReason(error) } as const;
-  return { ...decidedUnit, result, asset: undefined };
+  return { ...decidedUnit, result, asset: undefined, failure: error };
 }
 
 function describeAsset(

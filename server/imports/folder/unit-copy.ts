@@ -1,11 +1,10 @@
 import { rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { setTimeout as wait } from "node:timers/promises";
 import { extToType } from "../../../common/asset-types.ts";
 import { mainEntry } from "../../../common/main-file.ts";
 import type { oneAtATime } from "../../../common/one-at-a-time.ts";
 import { sourceChanged } from "../../files/file-copy.ts";
-import { type FileState, findWritten, readFileStates } from "../../files/file-state.ts";
+import { type FileState, findWritten } from "../../files/file-state.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import type { FileThread } from "../../files/ordered-copies.ts";
 import { failureReason } from "../private-text.ts";
@@ -45,53 +44,25 @@ interface Findings extends ThreeMfDescription {
 /** The page looks for a cover of this name in the asset's folder, and for every other one in the covers folder. */
 const FOLDER_COVER = "cover.png";
 
-const MAX_TRIES = 3;
-/** Whoever still writes a file does so again within this time. */
-const REST_MS = 2000;
-const LONGEST_WAIT_MS = 60_000;
-
 const NOTHING_FOUND = { members: null, cover: null, tags: [], notes: "" };
 
-const copyFailed = (path: string, error: unknown) =>
-  new Error(`Failed to copy ${basename(path)} into the local library: ${failureReason(error as Error)}`);
+export const copyFailed = (path: string, cause: unknown) =>
+  new Error(`Failed to copy ${basename(path)} into the local library: ${failureReason(cause as Error)}`, { cause });
 
 /**
  * Copies a unit's files into the new asset's folder, where the writer keeps them until its commit. A file may be copied
- * between two steps of the program that saves it: a unit of which one has changed by the end is copied anew. `firstState`
- * is that of the first file when it was decided about.
+ * between two steps of the program that saves it: it fails when one of them isn't any more in the given state.
  */
 export async function copyUnitFiles(
   place: AssetPlace,
   unit: FolderUnit,
   steps: CopySteps,
-  firstState: FileState | null,
+  states: readonly (FileState | null)[],
 ): Promise<UnitFiles> {
-  const { writer, dirs } = place;
-  let states = (await waitForRest(unit.filePaths)) ?? [firstState, ...(await readFileStates(unit.filePaths.slice(1)))];
-  for (let tries = 1; ; tries++) {
-    const files = await copyAsTheyAre(place, unit, steps);
-    const changed = await findWritten(unit.filePaths, states);
-    if (!changed) return files;
-    if (tries === MAX_TRIES) throw copyFailed(changed, sourceChanged());
-    writer.discard(join(dirs.downloads, place.folder));
-    if (files.cover) writer.discard(join(dirs.covers, files.cover));
-    states = await readFileStates(unit.filePaths);
-  }
-}
-
-/** Null when no file was being written; else the files as they are once they have rested. */
-async function waitForRest(paths: readonly string[]): Promise<(FileState | null)[] | null> {
-  const end = Date.now() + LONGEST_WAIT_MS;
-  for (let hasWaited = false; ; hasWaited = true) {
-    const states = await readFileStates(paths);
-    const now = Date.now();
-    // A time in the future tells nothing: some disks keep that of another zone.
-    const ages = states.flatMap((state) => (state && state.mtimeMs <= now ? now - state.mtimeMs : []));
-    const age = Math.min(...ages, REST_MS);
-    if (age >= REST_MS) return hasWaited ? states : null;
-    if (now > end) throw copyFailed(paths[0]!, sourceChanged());
-    await wait(REST_MS - age);
-  }
+  const files = await copyAsTheyAre(place, unit, steps);
+  const changed = await findWritten(unit.filePaths, states);
+  if (changed) throw copyFailed(changed, sourceChanged());
+  return files;
 }
 
 async function copyAsTheyAre(place: AssetPlace, unit: FolderUnit, steps: CopySteps): Promise<UnitFiles> {

@@ -104,6 +104,7 @@ async function findBundle(library: Library, { sourceHash }: UploadIdentity): Pro
   return null;
 }
 
+/** What is only indexed in place goes with its disk, so that it keeps no upload out. */
 function findCandidates({ db }: Library, column: keyof UploadIdentity, hash: string): Candidate[] {
   return db
     .prepare<[string], Candidate>(`

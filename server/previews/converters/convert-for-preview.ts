@@ -65,15 +65,18 @@ export function createPreviewConverter() {
     const known = finished.get(key);
     if (known) return known;
     hasLeft.throwIfAborted();
-    const conversion = underWay.get(key) ?? start(key, format, source);
+    const current = underWay.get(key);
+    const conversion = current && !current.stop.signal.aborted ? current : start(key, format, source, current);
     conversion.waiting += 1;
-    hasLeft.addEventListener("abort", () => leave(key, conversion));
+    hasLeft.addEventListener("abort", () => leave(conversion));
     return conversion.result;
   };
 
-  function start(key: string, format: ConvertibleFormat, source: PreviewSource): Conversion {
+  /** What all have left may come to its end all the same, and that is sooner there than anything new. */
+  function start(key: string, format: ConvertibleFormat, source: PreviewSource, left?: Conversion): Conversion {
     const stop = new AbortController();
-    const result = convert(format, source, stop.signal).then((converted) => {
+    const begin = () => convert(format, source, stop.signal);
+    const result = (left ? left.result.catch(begin) : begin()).then((converted) => {
       finished.set(key, converted);
       return converted;
     });
@@ -84,11 +87,9 @@ export function createPreviewConverter() {
     return conversion;
   }
 
-  function leave(key: string, conversion: Conversion): void {
+  function leave(conversion: Conversion): void {
     conversion.waiting -= 1;
-    if (conversion.waiting > 0) return;
-    if (underWay.get(key) === conversion) underWay.delete(key); // who comes now needs a new one
-    conversion.stop.abort();
+    if (conversion.waiting === 0) conversion.stop.abort(); // who comes now needs a new one
   }
 }
 

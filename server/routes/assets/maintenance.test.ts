@@ -35,10 +35,12 @@ const duplicates = {
       { name: "dragon v2" },
       { name: "Cat (3)" },
       { name: "keep cat_ v1.5 ", files: [file("a"), file("b")] },
+      { name: "Vase", storageMode: "index", cover: "a.png", files: [file("a"), file("b")] },
+      { name: "keep Vase v2" },
       { name: "keep (1)" },
       { name: "keep (2)" },
     ],
-    answer: { deleted: 3, message: "Deleted 3 near-duplicate entries", messageKey: "admin.deletedNearDuplicates" },
+    answer: { deleted: 4, message: "Deleted 4 near-duplicate entries", messageKey: "admin.deletedNearDuplicates" },
   },
   dedup: {
     assets: [
@@ -46,8 +48,10 @@ const duplicates = {
       { name: "keep dragon ", cover: "a.png", files: [file("a")] },
       { name: "dragon", files: [file("a"), file("b")] },
       { name: "keep Dragon (1)" },
+      { name: "Vase", storageMode: "index", cover: "a.png", files: [file("a"), file("b")] },
+      { name: "keep vase" },
     ],
-    answer: { deleted: 2, message: "Deleted 2 duplicate entries", messageKey: "admin.deletedDuplicates" },
+    answer: { deleted: 3, message: "Deleted 3 duplicate entries", messageKey: "admin.deletedDuplicates" },
   },
 };
 for (const [route, { assets, answer }] of Object.entries(duplicates)) {

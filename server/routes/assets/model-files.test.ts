@@ -1,5 +1,5 @@
 import { existsSync, linkSync, readdirSync, readFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
@@ -110,6 +110,9 @@ test("only equal content counts as a duplicate, and what is in the trash doesn't
   addAsset(db, { id: "small", fileHash: fingerprintLocalBuffer("small"), files: smallFiles });
   const movedAway = { folder: "/moved/away", storageMode: "index", files: [{ name: "moved.bin", localName: null }] };
   addAsset(db, { id: "moved", fileHash: fingerprintLocalBuffer("moved"), ...movedAway });
+  const elsewhere = dirname(putFile(join(createTestFolder(), "indexed.bin"), "indexed"));
+  const indexed = { folder: elsewhere, storageMode: "index", files: [{ name: "indexed.bin", localName: null }] };
+  addAsset(db, { id: "indexed", fileHash: fingerprintLocalBuffer("indexed"), ...indexed });
   addAsset(db, { id: "trashed", fileHash: fingerprintLocalBuffer("trashed"), deleted: true });
   addAsset(db, { id: "a" });
 
@@ -120,7 +123,9 @@ test("only equal content counts as a duplicate, and what is in the trash doesn't
     expect(await dupeOfId(original)).toBe("big");
     expect(await dupeOfId("small")).toBe("small");
     expect(stored()).toEqual(before);
-    for (const content of [similar, lost, "moved", "trashed"]) expect(await dupeOfId(content)).toBeUndefined();
+    for (const content of [similar, lost, "moved", "indexed", "trashed"]) {
+      expect(await dupeOfId(content)).toBeUndefined();
+    }
   }
 });
 

@@ -50,6 +50,7 @@ test("only assets whose whole content is the same are duplicates, and all but on
   add("a", "same");
   add("b", "same");
   add("trashed", "same", { deleted: true });
+  add("copied from", "same", { storageMode: "index" });
   start();
   arrive("a", "b", "a");
   await isDone();
@@ -59,7 +60,7 @@ test("only assets whose whole content is the same are duplicates, and all but on
       title: { args: [3] },
       body: { args: [1] },
       affectedIds: ["a", "b", "old"],
-      impact: { beforeCount: 4, afterCount: 2, spaceRecoveredBytes: 8, affectedCount: 3 },
+      impact: { beforeCount: 5, afterCount: 3, spaceRecoveredBytes: 8, affectedCount: 3 },
     },
   ]);
   expect(db.prepare("SELECT source_asset_id, target_asset_id FROM asset_edges").raw().all()).toEqual([

@@ -1,7 +1,10 @@
 import { readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
+import { addAsset } from "../../../testing/assets.ts";
+import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { createImportRetryRegistry } from "../../imports/import-retry-registry.ts";
 import { createImportRunStore } from "../../imports/import-run-store.ts";
 import { registerAssetImportRoutes } from "./asset-import.ts";
@@ -176,6 +179,17 @@ test("the preflight foretells the import and writes nothing", async () => {
   expect(imported.results.map((result: { status: string }) => result.status)).toEqual([
     ...["imported", "review", "imported", "duplicate"],
   ]);
+});
+
+test("what is only indexed in place keeps no upload out", async () => {
+  const { db, ask } = await startUploads();
+  const folder = dirname(putFile(join(createTestFolder(), "a.stl"), "a"));
+  const fileHash = fingerprintLocalBuffer("a");
+  addAsset(db, { id: "indexed", folder, storageMode: "index", fileHash, files: [{ name: "a.stl", localName: null }] });
+  const files = [upload("a.stl", "a")];
+  expect((await ask(PREFLIGHT, { files })).body.fileOutcomes).toMatchObject([{ decision: "create" }]);
+  expect((await ask(IMPORT, { files })).body).toMatchObject({ imported: 1 });
+  expect((await ask(IMPORT, { files })).body).toMatchObject({ duplicate: 1 });
 });
 
 test("two uploads of one file at the same time make one asset", async () => {

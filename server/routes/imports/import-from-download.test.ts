@@ -1,9 +1,12 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { describe, expect, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
+import { addAsset } from "../../../testing/assets.ts";
+import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { openOutsideWorld } from "../../../testing/outside-world.ts";
 import { png, zip } from "../../../testing/samples.ts";
+import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { createImportRunStore } from "../../imports/import-run-store.ts";
 import { registerImportFromDownloadRoute } from "./import-from-download.ts";
 
@@ -90,14 +93,18 @@ test("of an archive the models and one picture are copied out", async () => {
 });
 
 test("nothing comes twice, and no version of a model is taken for another", async () => {
-  const { take, save, listAssets } = await startBrowserImports();
+  const { db, take, save, listAssets } = await startBrowserImports();
+  const folder = dirname(putFile(join(createTestFolder(), "v1.stl"), lookalike(1)));
+  const fileHash = fingerprintLocalBuffer(lookalike(1));
+  const files = [{ name: "v1.stl", localName: null }];
+  addAsset(db, { id: "indexed", folder, storageMode: "index", fileHash, files }); // it goes with its disk
   save("v1.stl", lookalike(1));
   save("v1_1.stl", lookalike(1));
   save("v2.stl", lookalike(2));
   const answers = await Promise.all(["v1.stl", "v1.stl", "v1_1.stl", "v2.stl"].map((filename) => take({ filename })));
   expect(answers.filter(({ body }) => body.reused)).toHaveLength(2);
   expect(new Set(answers.map(({ body }) => body.id)).size).toBe(2);
-  expect(listAssets()).toHaveLength(2);
+  expect(listAssets()).toHaveLength(3);
 });
 
 describe("a picture that is no cover", async () => {

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
-import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { createTestFolder, putOldFile } from "../../../testing/folders.ts";
 import { createFolderImportJobs } from "../../imports/folder/folder-import-jobs.ts";
 import { createImportRunStore } from "../../imports/import-run-store.ts";
 import { registerImportJobRoutes } from "./import-jobs.ts";
@@ -25,7 +25,7 @@ async function startMixedImports(onAsset = () => {}) {
     registerScanAndImportRoute(app, context);
   });
   const folder = createTestFolder();
-  for (const name of ["a.stl", "b.stl", "c.unknown"]) putFile(join(folder, name), name);
+  for (const name of ["a.stl", "b.stl", "c.unknown"]) putOldFile(join(folder, name), name);
   return { ...context, ask, folder, start, importFolder, listStatuses };
 
   async function start(more: object = {}) {
@@ -90,8 +90,8 @@ test("files and folders are imported as one run, which ends when every source ha
 test("two folders of a mixed run may each have a project of one name", async () => {
   const { folder, start, importFolder, listStatuses } = await startMixedImports();
   const other = createTestFolder();
-  putFile(join(folder, "Witch/body.stl"), "one witch");
-  putFile(join(other, "Witch/body.stl"), "another witch");
+  putOldFile(join(folder, "Witch/body.stl"), "one witch");
+  putOldFile(join(other, "Witch/body.stl"), "another witch");
   const { runId } = await start({ folderPaths: [folder, other] });
   await importFolder(runId);
   await importFolder(runId, other, "mixed-local:folder:2");
@@ -114,7 +114,7 @@ test("a folder that is being imported, or has changed, is refused as a part of a
   const { runId } = await start();
   const body = { folderPath: folder, confirmed: true, compositeRunId: runId, compositeSourceRef: FOLDER };
   const importFolder = () => ask("POST /api/scan-and-import", body);
-  putFile(join(folder, "late.stl"));
+  putOldFile(join(folder, "late.stl"));
   expect(await importFolder()).toMatchObject({ status: 409, body: { code: "MIXED_SOURCE_CHANGED" } });
   expect(db.prepare("SELECT count(*) FROM collections").pluck().get()).toBe(0);
   const { claim } = await folderImportJobs.claim(folder);

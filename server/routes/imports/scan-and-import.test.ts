@@ -1,10 +1,10 @@
-import { readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { readdirSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ImportReceiptItem } from "../../../common/import-contracts.ts";
 import { ALL_NEW_CONTENT } from "../../../common/import-questions.ts";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
-import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { createTestFolder, putOldFile } from "../../../testing/folders.ts";
 import { png, threeMf, zip } from "../../../testing/samples.ts";
 import { type ModelRow, rowToModel } from "../../db/asset-record.ts";
 import { findFileToRead } from "../../files/asset-files.ts";
@@ -32,7 +32,7 @@ async function startImports(onAsset: (count: number) => void = () => {}) {
     registerScanAndImportRoute(app, context);
   });
   const folder = createTestFolder();
-  const put = (name: string, content: string | Uint8Array = name) => putFile(join(folder, name), content);
+  const put = (name: string, content: string | Uint8Array = name) => putOldFile(join(folder, name), content);
   return { ...context, ask, folder, put, post, importFolder, waitForEnd, listAssets };
 
   function post(more: object = {}) {
@@ -196,6 +196,65 @@ test("a project that an asset holds isn't left out when one of its files is chan
   expect(files[2]).toMatchObject({ name: "Vase", status: "review", reason: "same_name_different_content" });
 });
 
+test("a file that is still being written comes after all others, as it is in the end", async () => {
+  const start = Date.now();
+  const now = vi.spyOn(Date, "now").mockReturnValue(start); // it doesn't go on by itself
+  onTestFinished(() => void vi.restoreAllMocks());
+  const write = (content: string) => utimesSync(put("1 growing.stl", content), start / 1000, start / 1000 - 1);
+  const { put, importFolder, listAssets } = await startImports((count) => {
+    if (count !== 3) return;
+    write("the whole model");
+    now.mockReturnValue(start + 5000);
+  });
+  write("the who");
+  for (const name of ["2.stl", "3.stl", "4.stl"]) put(name);
+  expect(await importFolder()).toMatchObject({ imported: 4, failed: 0 });
+  expect(listAssets().map(({ name }) => name)).toEqual(["2", "3", "4", "1 growing"]);
+  expect(listAssets().at(-1)).toMatchObject({
+    files: [{ size: 15 }],
+    fileHash: fingerprintLocalBuffer("the whole model"),
+  });
+});
+
+test("a project of which a file is saved right after its copy comes with what was saved", async () => {
+  const { DIRS, importRunStore, put, importFolder, listAssets } = await startImports();
+  for (let number = 10; number < 50; number++) put(`Kit/${number}.txt`, "half"); // too many to be copied at once
+  const { waitWhilePaused } = importRunStore;
+  let isSaved = false;
+  vi.spyOn(importRunStore, "waitWhilePaused").mockImplementation(async (runId) => {
+    const copies = readdirSync(DIRS.downloads, { recursive: true }).filter((path) => String(path).endsWith("10.txt"));
+    if (copies.length > 0 && !isSaved) {
+      put("Kit/10.txt", "the whole");
+      isSaved = true;
+    }
+    return waitWhilePaused(runId);
+  });
+  expect(await importFolder()).toMatchObject({ imported: 1 });
+  const { folder, files } = listAssets()[0]!;
+  expect([isSaved, files[0]!.size]).toEqual([true, 9]);
+  expect(readFileSync(join(DIRS.downloads, folder!, "10.txt"), "utf8")).toBe("the whole");
+  expect(listVisible(DIRS.downloads)).toEqual([folder]);
+});
+
+test("a project that is written to all the time fails after a minute, and says which file it was", async () => {
+  const start = Date.now();
+  let clockMs = 0;
+  vi.spyOn(Date, "now").mockReturnValue(start);
+  vi.spyOn(performance, "now").mockImplementation(() => (clockMs += 1000));
+  onTestFinished(() => void vi.restoreAllMocks());
+  const { put, importFolder, listAssets, previews } = await startImports();
+  put("Kit/a.stl");
+  utimesSync(put("Kit/b.txt"), start / 1000, start / 1000 - 1);
+  put("other.stl");
+  const { files } = await importFolder();
+  const error = "Failed to copy b.txt into the local library: Another program is still writing this file.";
+  expect(files).toMatchObject([
+    { name: "other", status: "imported" },
+    { name: "Kit", status: "failed", error },
+  ]);
+  expect([listAssets().length, previews.length]).toEqual([1, 1]);
+});
+
 test("units that can't be stored together leave nothing, say so one by one, and come with the next import", async () => {
   const { db, DIRS, put, importFolder, listAssets } = await startImports();
   // A row that points to nothing is only found out when the transaction ends.
@@ -294,6 +353,23 @@ test("an indexed folder stays where it is, and its assets find all their files",
   expect(readdirSync(DIRS.downloads)).toEqual([]);
 });
 
+test("what is only indexed keeps no copy out, and copies keep out whatever comes later", async () => {
+  const { DIRS, put, importFolder, folder, listAssets } = await startImports();
+  for (const name of ["vase.stl", "Dragon/body.stl", "Dragon/head.stl"]) put(name);
+  const imports = { index: { storageMode: "index" }, copy: { storageMode: "copy" } };
+  expect(await importFolder(imports.index)).toMatchObject({ imported: 2 });
+  expect(await importFolder(imports.index)).toMatchObject({ reused: 2 });
+  expect(await importFolder(imports.copy)).toMatchObject({ imported: 2 });
+  expect(await importFolder(imports.copy)).toMatchObject({ reused: 2 });
+  expect(await importFolder(imports.index)).toMatchObject({ reused: 2 });
+  rmSync(folder, { recursive: true });
+  const copies = listAssets().filter(({ storageMode }) => storageMode === "copy");
+  const found = copies.flatMap((asset) => asset.files.map((entry) => findFileToRead(DIRS, asset, entry)));
+  expect(found.map((path) => path && readFileSync(path, "utf8")).sort()).toEqual([
+    ...["Dragon/body.stl", "Dragon/head.stl", "vase.stl"],
+  ]);
+});
+
 test("the user's answers decide about units that the library seems to have", async () => {
   const { put, importFolder } = await startImports();
   put("a.stl");
@@ -366,6 +442,7 @@ test("a pause holds the import, also one that comes after the last unit", async 
 const cancellations = [
   { when: "before the first unit", cancelAt: 0, imported: 0, collections: 0 },
   { when: "between two units", cancelAt: 1, imported: 1, collections: 1 },
+  { when: "while it waits for a file that is still written", cancelAt: 2, imported: 2, collections: 1 },
   { when: "after the last unit", cancelAt: 3, imported: 3, collections: 1 },
 ];
 for (const { when, cancelAt, imported, collections } of cancellations) {
@@ -373,8 +450,9 @@ for (const { when, cancelAt, imported, collections } of cancellations) {
     const imports = await startImports((count) => {
       if (count === cancelAt) imports.folderImportJobs.cancel(jobId);
     });
-    const { db, DIRS, importRunStore, events, put, post, waitForEnd, listAssets } = imports;
+    const { db, DIRS, folder, importRunStore, events, put, post, waitForEnd, listAssets } = imports;
     for (const name of ["a.stl", "b.stl", "c.stl", "d.unknown"]) put(name);
+    if (cancelAt === 2) utimesSync(join(folder, "a.stl"), new Date(), new Date());
     const { jobId } = (await post()).body;
     if (cancelAt === 0) imports.folderImportJobs.cancel(jobId);
     const job = await waitForEnd(jobId);

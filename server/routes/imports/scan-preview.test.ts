@@ -108,6 +108,7 @@ test("an incremental preview passes over the projects of the library", async () 
     total: 0,
     ignoredItems: [{ name: "Dragon", reason: "incremental_existing_folder", size: 0, existingId: "old" }],
   });
+  expect((await preview({ mode: "incremental" })).body).toMatchObject({ new: 1, ignored: 0 }); // the disk may go
 });
 
 test("an empty folder, and a file in its place, preview as one ignored item", async () => {

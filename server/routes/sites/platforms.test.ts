@@ -63,6 +63,7 @@ const files = [
   { id: 3, name: "cut.stl", download_url: "https://files.example/cut" },
   { id: 4, name: "COVER.jpg", download_url: "https://files.example/moved" },
   { id: 5, name: "none.stl" },
+  { id: 6, name: "cookie cutter.stl", download_url: "https://files.example/gone" },
 ];
 thingiverse.get("/things/:id/files", ({ params }, res) => {
   if (params.id === "gone") res.json([{ id: 1, name: "a.stl", download_url: "https://files.example/gone" }]);
@@ -165,14 +166,21 @@ const grabs = [
     ["Cover_2.jpg", "cover.jpg", "left", "left/arm.stl", "right", "right/arm.stl"],
     ["left/arm.stl", "right/arm.stl"],
     30,
+    { names: ["lost.stl"], reason: "1 of 3 files not downloaded: lost.stl" },
   ],
-  ["thingiverse", ["A_B_2.stl", "COVER_2.jpg", "a_b.stl", "cover.jpg"], ["a_b.stl", "A_B_2.stl", "COVER_2.jpg"], 168],
-  ["mmf", ["虎.stl", "龙.stl"], ["龙.stl", "虎.stl"], 168],
-  ["sketchfab", ["Dragon_龙.glb", "cover.jpg"], ["Dragon_龙.glb"], 0],
+  [
+    "thingiverse",
+    ["A_B_2.stl", "COVER_2.jpg", "a_b.stl", "cover.jpg"],
+    ["a_b.stl", "A_B_2.stl", "COVER_2.jpg"],
+    168,
+    { names: ["cut.stl", "cookie cutter.stl"], reason: "2 of 5 files not downloaded: cut.stl" },
+  ],
+  ["mmf", ["虎.stl", "龙.stl"], ["龙.stl", "虎.stl"], 168, { names: [], reason: null }],
+  ["sketchfab", ["Dragon_龙.glb", "cover.jpg"], ["Dragon_龙.glb"], 0, { names: [], reason: null }],
 ] as const;
-for (const [source, onDisk, localNames, totalSizeBytes] of grabs) {
-  test(`a model of ${source} comes with all its files, once, and no word of the key`, async () => {
-    const { ask, db, DIRS, events, listFiles } = await openSites();
+for (const [source, onDisk, localNames, totalSizeBytes, missing] of grabs) {
+  test(`a model of ${source} comes with all the files that it gives, once, and no word of the key`, async () => {
+    const { ask, db, DIRS, events, importRunStore, listFiles } = await openSites();
     db.exec("INSERT INTO collections (id, name) VALUES ('c', 'dragon')");
     outside.requests.length = 0;
     const log = (["log", "warn", "error"] as const).map((name) => vi.spyOn(console, name));
@@ -183,10 +191,15 @@ for (const [source, onDisk, localNames, totalSizeBytes] of grabs) {
       {
         filesCount: localNames.length,
         model: { source, modelId: "5", collectionId: "c", totalSizeBytes, version: 1 + localNames.length },
-        receipt: { status: "completed", imported: 1 },
+        receipt: { status: "completed", imported: 1, items: [{ files: localNames.length, reason: missing.reason }] },
       },
     ]);
-    expect(body.model.files.map((file: { localName: string }) => file.localName)).toEqual(localNames);
+    const [there, absent] = [true, false].map((isThere) =>
+      body.model.files.filter(({ downloaded }: { downloaded: boolean }) => downloaded === isThere),
+    );
+    expect(there.map((file: { localName: string }) => file.localName)).toEqual(localNames);
+    expect(absent.map((file: { name: string }) => file.name)).toEqual(missing.names);
+    expect(importRunStore.get(body.receipt.runId)!.items).toMatchObject([{ reason: missing.reason }]);
     expect(readdirSync(join(DIRS.downloads, body.model.folder), { recursive: true }).sort()).toEqual(
       [...onDisk].sort(),
     );

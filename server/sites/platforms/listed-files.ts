@@ -18,8 +18,8 @@ interface FileList {
 }
 
 /**
- * Fetches one after the other the files that a site lists; those that it doesn't give are listed without. Fails when it gives
- * none of them.
+ * Fetches one after the other the files that a site lists. One that it doesn't give is listed as not downloaded; when it
+ * gives none, that is a failure.
  */
 export async function fetchListedFiles(
   { key, downloadToFile }: Pick<SiteAccess, "key" | "downloadToFile">,

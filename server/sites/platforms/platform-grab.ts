@@ -3,9 +3,11 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { Failure } from "../../../common/failure.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
+import { holdsPrivateData } from "../../imports/private-text.ts";
 import { type FetchedLibrary, storeFetchedAsset } from "../../imports/remote/fetched-asset.ts";
 import { findRelatedCollection } from "../../imports/remote/related-collection.ts";
 import { openFetchFolder } from "../fetch-folder.ts";
@@ -36,14 +38,9 @@ export async function grabModel(
     }
     const model = await storeModel(library, site, wanted, found, { actor, passCheckPoint: run.passCheckPoint });
     const filesCount = model.files.filter(({ downloaded }) => downloaded).length;
-    const missing = filesCount > 0 ? model.files.filter(({ downloaded }) => !downloaded).map(({ name }) => name) : [];
-    const reason = missing.length > 0 ? `Not downloaded: ${missing.join(", ")}` : undefined;
-    return {
-      success: true,
-      model,
-      filesCount,
-      receipt: run.finish({ status: "imported", id: model.id, files: filesCount, reason }),
-    };
+    const reason = filesCount > 0 ? describeMissing(model.files) : undefined;
+    const receipt = run.finish({ status: "imported", id: model.id, files: filesCount, reason });
+    return { success: true, model, filesCount, receipt };
   } catch (error) {
     throw endFailedRun(run, error, { statusCode: 500, note: site.importFailed });
   }
@@ -99,6 +96,15 @@ function storeModel(
   };
   const announcedBy = { type: "user", id: actor?.id ?? "local" };
   return storeFetchedAsset(library, asset, fetchContent, { actor, announcedBy, createdBy: `${source}-grab` });
+}
+
+/** What the import's record says when the site gave some of the files alone. */
+function describeMissing(files: readonly AssetFileEntry[]): string | undefined {
+  const missing = files.filter(({ downloaded }) => !downloaded);
+  if (missing.length === 0) return undefined;
+  // One "cookie cutter.stl" would have the record drop the whole text.
+  const names = missing.map(({ name }) => name ?? "").filter((name) => !holdsPrivateData(name));
+  return [`${missing.length} of ${files.length} files not downloaded`, names.join(", ")].filter(Boolean).join(": ");
 }
 
 /** A site's id as it can stand in the names of folders and records. */

@@ -148,16 +148,17 @@ async function downloadPack(
   await pipeline(response, createWriteStream(packPath));
 }
 
-/** The pack may have its files in folders, and several of one name. */
+/** The pack may have its files in folders, and several of one name. None when it has no file that the print lists. */
 function findStls(stls: readonly UnknownRecord[], unpacked: readonly UnpackedFile[]): AssetFileEntry[] {
   const left = [...unpacked];
-  return stls.flatMap((stl) => {
+  const files = stls.map((stl) => {
     const name = localNameOf(textOf(stl.name), "");
     const at = left.findIndex((file) => localNameOf(file.name, "") === name);
-    if (!name || at < 0) return [];
+    if (!name || at < 0) return toKnownFile(stl);
     const [{ localName }] = left.splice(at, 1) as [UnpackedFile];
-    return [fetchedFile(localName, numberOf(stl.fileSize) ?? 0, name)];
+    return fetchedFile(localName, numberOf(stl.fileSize) ?? 0, name);
   });
+  return files.some(({ downloaded }) => downloaded) ? files : [];
 }
 
 /** The print may list nothing, or call its files otherwise than the pack does. */
