@@ -74,6 +74,8 @@ test("the command tags the newest assets, and those only that lack a tag", async
   api.models.search.mockResolvedValue({ models });
   await api.ui.addCommand.mock.lastCall![0].handler();
   expect(api.models.search).toHaveBeenCalledWith({ limit: 200 });
-  expect(api.models.update.mock.calls).toEqual([["a", { tags: ["Gift", "Blue", "Home"] }]]);
+  expect(api.models.update.mock.calls).toEqual([
+    ["a", { tags: ["Gift", "Blue", "Home"], formerTags: ["Gift", "Blue"] }],
+  ]);
   expect(api.ui.notify).toHaveBeenCalledWith("autoTagger.retaggedToast 1", "success");
 });

@@ -11,7 +11,7 @@ interface Asset {
 export interface TaggerApi {
   models: {
     search(options: { limit: number }): Promise<{ models: Asset[] }>;
-    update(id: string, changes: { tags: string[] }): Promise<unknown>;
+    update(id: string, changes: { tags: string[]; formerTags?: string[] }): Promise<unknown>;
   };
   events: {
     subscribe(type: string, callback: (event: { payload?: { id?: string; name?: string } | null }) => void): () => void;
@@ -61,7 +61,7 @@ export async function activate(api: TaggerApi): Promise<() => Promise<void>> {
     for (const asset of models) {
       const tags = applyRules(rules, asset);
       if (tags.length === (asset.tags?.length ?? 0)) continue;
-      await api.models.update(asset.id, { tags });
+      await api.models.update(asset.id, { tags, formerTags: asset.tags }); // others may tag it meanwhile
       updatedCount++;
     }
     api.ui.notify(t("autoTagger.retaggedToast", updatedCount), "success");

@@ -5,9 +5,11 @@ import { mirroredTags } from "../db/mirror-rows.ts";
  * assistant for instance, stays so.
  */
 export function tagsAfterEdit(current: readonly string[], former: readonly string[], edited: readonly string[]) {
-  const kept = current.filter((tag) => !holds(former, tag) || holds(edited, tag));
-  const added = edited.filter((tag) => !holds(former, tag) && !holds(kept, tag));
-  return [...kept, ...added];
+  const removed = former.filter((tag) => !edited.includes(tag));
+  const added = edited.filter((tag) => !former.includes(tag));
+  // Of two that differ in letter case only, the other one stays.
+  const kept = current.filter((tag) => edited.includes(tag) || !holds(removed, tag));
+  return [...kept, ...added.filter((tag) => !holds(kept, tag))];
 }
 
 /** Letter case makes no other tag. */

@@ -137,18 +137,19 @@ test("the program answers each line when it is complete, and ends with its input
   db.close();
 });
 
-test("the server hears of what an assistant has changed, and of nothing else", () => {
+test("the server hears at once of all that an assistant has changed, and of nothing else", async () => {
   vi.useFakeTimers();
   const { db, call } = openConnection();
   const [writeMetadata, emitEvent] = [vi.fn(), vi.fn()];
   call("create_model", { name: "Before" });
   const stop = followOutsideAssistants({ db, writeMetadata, emitEvent });
-  const { id } = call("create_model", { name: "Lamp" });
-  call("update_model", { id, notes: "bright" });
+  const ids = ["Lamp", "Vase"].map((name) => call("create_model", { name }).id);
+  call("update_model", { id: ids[0], notes: "bright" });
   createLogs(db).auditLog(null, "UPDATE", "models", "other");
-  vi.advanceTimersByTime(5_000);
+  await vi.advanceTimersByTimeAsync(5_000);
   stop();
   vi.useRealTimers();
-  expect(writeMetadata.mock.calls).toEqual([[{ id }]]);
-  expect(emitEvent.mock.calls).toMatchObject([["model.updated", { id: "mcp" }, null, { id }, {}]]);
+  const [, actor, , told] = emitEvent.mock.calls[0]!;
+  expect([emitEvent.mock.calls.length, actor.id, told.ids.sort()]).toEqual([1, "mcp", ids.toSorted()]);
+  expect(writeMetadata.mock.calls.map(([{ id }]) => id).sort()).toEqual(ids.toSorted());
 });

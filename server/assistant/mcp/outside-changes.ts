@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
 import type { EmitEvent } from "../../core/event-bus.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
+import { createTurnTaking } from "../../db/turn-taking.ts";
 import { ASSISTANT } from "./mcp-library.ts";
 
 interface Library {
@@ -12,8 +13,8 @@ interface Library {
 const LOOK_MS = 1_000;
 
 /**
- * Outside assistants work on the library beside the server, which finds in the audit trail what they did. It writes the
- * sidecars, and tells open pages: from what these showed before, the user's next change would undo the assistant's.
+ * Outside assistants work on the library beside the server, which finds in the audit trail what they did. It tells open
+ * pages, which would go on from what they showed before, and writes the sidecars.
  * Answers how to stop it.
  */
 export function followOutsideAssistants({ db, writeMetadata, emitEvent }: Library): () => void {
@@ -26,18 +27,23 @@ export function followOutsideAssistants({ db, writeMetadata, emitEvent }: Librar
     `)
     .pluck();
   let seen = findNewest.get()!;
-  const timer = setInterval(look, LOOK_MS).unref();
+  const timer = setInterval(() => void look(), LOOK_MS).unref();
   return () => clearInterval(timer);
 
-  function look(): void {
+  async function look(): Promise<void> {
     try {
       const newest = findNewest.get()!;
       if (newest === seen) return;
       const changed = findChanged.all(seen, newest, ASSISTANT.type, ASSISTANT.id);
       seen = newest;
+      if (changed.length === 0) return;
+      const payload = { ids: changed, count: changed.length }; // one event: pages would tell of thousands one by one
+      emitEvent("model.batch_edited", ASSISTANT, null, payload, { persist: false });
+      const giveWay = createTurnTaking();
       for (const id of changed) {
+        await giveWay();
+        if (!db.open) return; // the next start writes the sidecars that are behind
         writeMetadata({ id });
-        emitEvent("model.updated", ASSISTANT, null, { id }, { persist: false });
       }
     } catch (error) {
       console.warn("[MCP] Changes could not be followed:", (error as Error).message);

@@ -58,12 +58,20 @@ const tagEdits = [
     tags: ["Old", "new"],
     left: "Old New",
   },
+  { what: "a tag can get other letters", current: ["Old", "b"], tags: ["OLD", "b"], left: "b OLD" },
+  {
+    what: "one of two that differ in letter case only can go",
+    former: ["Old", "old"],
+    current: ["Old", "old", "new"],
+    tags: ["old"],
+    left: "old new",
+  },
 ];
-for (const { what, current, tags, left } of tagEdits) {
+for (const { what, former = ["Old", "b"], current, tags, left } of tagEdits) {
   test(`of two who change tags, ${what}`, async () => {
     const { db, ask } = await startAssets();
     addAsset(db, { id: "a", tags: current });
-    const edited = await ask("PATCH /api/models/a", { tags, formerTags: ["Old", "b"] });
+    const edited = await ask("PATCH /api/models/a", { tags, formerTags: former });
     expect(edited.body.tags.join(" ")).toBe(left);
   });
 }
