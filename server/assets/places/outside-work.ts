@@ -7,27 +7,27 @@ import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.t
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import { managedEntries } from "../sources/managed-entries.ts";
 import { type LibraryFolders, pathOfPlace, placeOfFolder, usedFiles } from "./asset-places.ts";
-import { holdsOthersFiles, SOON_MS } from "./unlisted-files.ts";
+import { holdsOthersFiles, type ListedAsset, SOON_MS } from "./unlisted-files.ts";
 
 const DAY_MS = 86_400_000;
 
-/** Runs the functions below in a thread: large folders on a slow disk would hold up everybody. */
+/** Runs the function below in a thread: large folders on a slow disk would hold up everybody. */
 export const runOutsideWorkJob = createJobRunner<typeof OUTSIDE_WORK_JOBS>("server/assets/places/outside-work-worker", {
   timeoutMs: DAY_MS,
 });
 
-export const OUTSIDE_WORK_JOBS = { spareOthersFiles, isWorkedOn };
+export const OUTSIDE_WORK_JOBS = { isWorkedOn };
 
 /** Of all places of an asset, those that may go: not a folder in which somebody else has saved something. */
-function spareOthersFiles(places: readonly OwnedTarget[], addedAt: number): OwnedTarget[] {
+export function spareOthersFiles(places: readonly OwnedTarget[], asset: ListedAsset): OwnedTarget[] {
   const own = new Set(places.filter(({ recursive }) => !recursive).map(pathOfPlace));
-  return places.filter((place) => !place.recursive || !holdsOthers(place, own, addedAt));
+  return places.filter((place) => !place.recursive || !holdsOthers(place, own, asset));
 }
 
 /** Whether another program has saved something into the files of an asset, or beside them, since a time. */
 async function isWorkedOn(DIRS: LibraryFolders, asset: ModelRow, since: number): Promise<boolean> {
   const folder = placeOfFolder(DIRS, asset);
-  const holdsMore = folder !== null && holdsOthers(folder, new Set(usedFiles(DIRS, asset)), since);
+  const holdsMore = folder !== null && holdsOthers(folder, new Set(usedFiles(DIRS, asset)), asset);
   return holdsMore || (await isSavedOver(DIRS, asset, since));
 }
 
@@ -52,7 +52,7 @@ async function hasFingerprint({ fileHash, source }: ModelRow, path: string): Pro
   return fileHash === (source === "eagle" ? await streamDigest(path) : hashFileSHA256(path));
 }
 
-function holdsOthers(folder: OwnedTarget, own: ReadonlySet<string>, addedAt: number): boolean {
+function holdsOthers(folder: OwnedTarget, own: ReadonlySet<string>, asset: ListedAsset): boolean {
   const path = ownedPath(folder.root, folder.name); // never through a link
-  return existsSync(path) && holdsOthersFiles(path, own, addedAt);
+  return existsSync(path) && holdsOthersFiles(path, own, asset);
 }

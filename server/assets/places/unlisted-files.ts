@@ -1,11 +1,17 @@
 import { readdirSync, statSync } from "node:fs";
 import { join, relative } from "node:path";
+import type { ModelRow } from "../../db/asset-record.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 
+/** As much of an asset as tells whether files came with it that it doesn't list. */
+export type ListedAsset = Pick<ModelRow, "source" | "addedAt">;
+
+/** Its packs are kept whole, with licences and pictures, though the asset lists only the models. All others list all files. */
+const SOURCE_OF_PACKS = "printables";
+/** A pack is unpacked right before its asset is there. */
+const UNPACKING_MS = 60_000;
 /** Nobody opens a new asset in another program, and saves something, as fast as that. */
 export const SOON_MS = 200;
-/** The files of an asset may take that long to come in. */
-const TOGETHER_MS = 60_000;
 
 /** Comes and goes by itself. */
 const COVER = /^cover\.(png|jpe?g|gif|webp|avif)$/i;
@@ -15,22 +21,19 @@ const LEFTOVER = /(^|[\\/])(\.[^\\/]+\.(part|rollback)|\.directory|@eadir|\.@__t
 /**
  * Whether somebody else has put files into an asset's folder, beside its own. Whoever opens a file in another program
  * finds that folder in its dialogs, and saves other projects there, too: nobody else has them.
- *
- * What isn't listed only counts as the asset's own when it came together with the rest of it, such as the licence in a
- * downloaded pack. In a library that was copied, all files have come later: there it is kept, as it may be anybody's.
  */
-export function holdsOthersFiles(folder: string, own: ReadonlySet<string>, addedAt: number): boolean {
+export function holdsOthersFiles(folder: string, own: ReadonlySet<string>, asset: ListedAsset): boolean {
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const paths = files.map(({ parentPath, name }) => join(parentPath, name));
   const unlisted = paths.filter((path) => !own.has(path) && !isLeftover(relative(folder, path)));
-  if (unlisted.length === 0) return false;
-  // The clock of a network disk may be wrong, so its own times have to agree as well.
-  const ownArrivals = paths.filter((path) => own.has(path)).map(arrivalOf);
-  const first = ownArrivals.reduce((one, other) => Math.min(one, other), addedAt);
-  const last = ownArrivals.reduce((one, other) => Math.max(one, other), ownArrivals[0] ?? addedAt);
-  const cameTogether = (arrival: number) =>
-    arrival >= first - TOGETHER_MS && arrival <= last + TOGETHER_MS && arrival <= addedAt + SOON_MS;
-  return !unlisted.map(arrivalOf).every(cameTogether);
+  if (unlisted.length === 0 || asset.source !== SOURCE_OF_PACKS) return unlisted.length > 0;
+  const addedAt = Date.parse(asset.addedAt ?? "");
+  const cameAlong = (path: string) => {
+    const arrival = arrivalOf(path);
+    return arrival > addedAt - UNPACKING_MS && arrival < addedAt + SOON_MS;
+  };
+  // Where the clock of a network disk is wrong, the asset's own files don't seem to have come with it either.
+  return !unlisted.every(cameAlong) || !paths.some((path) => own.has(path) && cameAlong(path));
 }
 
 function isLeftover(name: string): boolean {

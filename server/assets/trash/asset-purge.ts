@@ -4,14 +4,13 @@ import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
 import { withSpareRoom } from "../../db/spare-room.ts";
 import { syncStoredRows } from "../../db/stored-rows.ts";
 import { createTurnTaking } from "../../db/turn-taking.ts";
-import type { RemovalJobs } from "../../files/removal-worker.ts";
 import { hasUnendedRemovals } from "../../files/whole-removal.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { askLibrary } from "../library-questions.ts";
 import type { LibraryFolders } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
-import { runOutsideWorkJob } from "../places/outside-work.ts";
+import type { RemovalJobs } from "./removal-worker.ts";
 
 export interface PurgeLibrary extends Pick<AssetServices, "deleteMetadata"> {
   db: Database;
@@ -36,7 +35,9 @@ const ASSETS_ON_FULL_DISK = 200;
 /** Two at once would each leave a file that assets of both have to the other. */
 const inTurn = oneAtATime();
 /** An asset may have thousands of files, on a slow disk: a removal that is broken off would leave half of them. */
-const removeFiles = createJobRunner<RemovalJobs>("server/files/removal-worker", { timeoutMs: 24 * 60 * 60 * 1000 });
+const removeFiles = createJobRunner<RemovalJobs>("server/assets/trash/removal-worker", {
+  timeoutMs: 24 * 60 * 60 * 1000,
+});
 
 /** Removes assets of the trash for good, with their files, their sidecars and their rows. Others have their turn meanwhile. */
 export function purgeAssets(library: PurgeLibrary, ids: readonly string[]): Promise<PurgeResult> {
@@ -90,14 +91,12 @@ async function removeAssetFiles(
   const giveWay = createTurnTaking();
   const allPlaces = [...assets.values()].flatMap(({ places }) => places);
   await withPlaceUsers(library, allPlaces, async (isUnused) => {
-    for (const [id, { places, addedAt }] of assets) {
+    for (const [id, { places, asset }] of assets) {
       await giveWay();
       const isLeaving = (user: string) => user === id || purged.has(user);
+      const unused = places.filter((place) => isUnused(place, isLeaving));
       try {
-        // Only now: others go on saving while thousands of assets go.
-        const own = await runOutsideWorkJob("spareOthersFiles", places, addedAt);
-        const unused = own.filter((place) => isUnused(place, isLeaving));
-        await removeFiles("removeOwnedPaths", unused);
+        await removeFiles("removePlaces", unused, asset);
         purged.add(id);
         removeSidecar(library, id);
       } catch (error) {

@@ -14,12 +14,12 @@ import {
   placesOfPictures,
   readEntries,
 } from "../places/asset-places.ts";
+import type { ListedAsset } from "../places/unlisted-files.ts";
 import { placesOfVersions } from "../versions/kept-files.ts";
 
 export interface PurgedPlaces {
   places: OwnedTarget[];
-  /** Epoch milliseconds. */
-  addedAt: number;
+  asset: ListedAsset;
 }
 
 /** Everything that the library keeps for each of the assets; older ones have files outside of their folder, too. */
@@ -38,7 +38,7 @@ export function listPurgedPlaces(
         ...placesOfVersions(DIRS, asset),
         ...(picturesOf.get(asset.id) ?? []),
       ];
-      return [asset.id, { places, addedAt: Date.parse(asset.addedAt ?? "") }];
+      return [asset.id, { places, asset: { source: asset.source, addedAt: asset.addedAt } }];
     }),
   );
 }

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { extname, join, parse } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { oneAtATimeByKey } from "../../../common/one-at-a-time.ts";
+import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import { type FetchedContent, type FetchedLibrary, storeFetchedAsset } from "./fetched-asset.ts";
 import { findRelatedCollection } from "./related-collection.ts";
 import type { RemoteFileRequest, RemoteImportRequest } from "./remote-asset-request.ts";
@@ -52,7 +53,9 @@ async function importNew(library: Library, request: RemoteImportRequest, call: R
       {
         id,
         name,
-        folder: nameFolder(actor.id, modelId ?? id, name),
+        folder: freeNameWithUnderscore(nameFolder(actor.id, modelId ?? id, name), (folder) =>
+          isLeftBehind(library, folder),
+        ),
         source,
         sourceUrl,
         modelId,
@@ -119,6 +122,14 @@ function findBySourceUrl(db: Database, sourceUrl: string): string | undefined {
     .prepare<[string], string>("SELECT id FROM models WHERE sourceUrl = ? AND +deleted = 0 LIMIT 1")
     .pluck()
     .get(sourceUrl);
+}
+
+/**
+ * Whether there is a folder that only holds what other programs have saved there. One whose asset lies in the trash keeps
+ * the model out: that asset can be restored.
+ */
+function isLeftBehind({ db, DIRS }: Library, folder: string): boolean {
+  return existsSync(join(DIRS.downloads, folder)) && !db.prepare("SELECT 1 FROM models WHERE folder = ?").get(folder);
 }
 
 /** Other print profiles of the design may well be there. */

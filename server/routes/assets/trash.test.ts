@@ -121,15 +121,35 @@ for (const [relation, neighbour] of Object.entries(neighbours)) {
 test("of a folder that was only found again, just the asset's files go; else all of it", async () => {
   const { db, DIRS, ask, put } = await startTrash();
   for (const sync_state of ["reanchored", "ok"]) {
-    const files = [file("a.stl"), file(`old ${sync_state}.stl`)];
-    const addedAt = "2100-01-01T00:00:00.000Z"; // what came before that with its files is its own
-    addAsset(db, { id: sync_state, ...trashed, addedAt, folder: sync_state, sync_state, files });
-    for (const name of ["a.stl", "stray.txt"]) put(join(sync_state, name));
+    for (const name of ["a.stl", "cover.png"]) put(join(sync_state, name));
     put(`old ${sync_state}.stl`); // older libraries keep some files outside of the folder
+    const files = [file("a.stl"), file(`old ${sync_state}.stl`)];
+    addAsset(db, { id: sync_state, ...trashed, folder: sync_state, sync_state, files });
     await ask(`DELETE /api/trash/${sync_state}`);
   }
-  expect(readdirSync(DIRS.downloads, { recursive: true }).sort()).toEqual(["reanchored", "reanchored/stray.txt"]);
+  expect(readdirSync(DIRS.downloads, { recursive: true }).sort()).toEqual(["reanchored", "reanchored/cover.png"]);
 });
+
+const HOUR_MS = 3_600_000;
+const licences = [
+  { what: "came with the models", savedMs: 0, addedMs: 0, stays: false },
+  { what: "was saved later", savedMs: HOUR_MS, addedMs: 0, stays: true },
+  { what: "lies on a disk whose clock is slow", savedMs: 0, addedMs: HOUR_MS, stays: true },
+  { what: "lies in a copy of the library", savedMs: 0, addedMs: -HOUR_MS, stays: true },
+];
+for (const { what, savedMs, addedMs, stays } of licences) {
+  test(`what a pack doesn't list ${stays ? "stays" : "goes with its asset"} when it ${what}`, async () => {
+    const { db, ask, put, inDownloads } = await startTrash();
+    const paths = ["kit/a.stl", "kit/LICENSE.txt"];
+    const [, licence] = paths.map(put);
+    const now = Date.now();
+    if (savedMs > 0) utimesSync(licence!, new Date(now), new Date(now + savedMs));
+    const addedAt = new Date(now + addedMs).toISOString();
+    addAsset(db, { id: "a", ...trashed, source: "printables", addedAt, folder: "kit", files: [file("a.stl")] });
+    await ask("DELETE /api/trash/a");
+    expect(paths.map(inDownloads)).toEqual([false, stays]);
+  });
+}
 
 const besides = {
   "tower.3mf": true,

@@ -2,8 +2,10 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { addAsset } from "../../../testing/assets.ts";
+import { putFile } from "../../../testing/folders.ts";
 import { openOutsideWorld } from "../../../testing/outside-world.ts";
 import { openPluginProgram, type PluginProgramContext } from "../../../testing/plugin-program.ts";
+import { purgeAssets } from "../../assets/trash/asset-purge.ts";
 import { undoAuditEntry } from "../../assistant/agent-undo.ts";
 import { createImportRetryRegistry } from "../../imports/import-retry-registry.ts";
 import { createImportRunStore, type ImportRunStore } from "../../imports/import-run-store.ts";
@@ -141,6 +143,17 @@ test("a model whose asset is in the trash doesn't come in over its files", async
   const again = await askAsPlugin(REMOTE, importOf({ modelId: "1", files: [file("new.stl", { name: "dragon.stl" })] }));
   expect(again).toMatchObject({ status: 502, body: { error: expect.stringContaining("already exists") } });
   expect(readStored(`${model.folder}/dragon.stl`)).toBe("file dragon.stl");
+});
+
+test("a model whose asset is gone for good comes in beside what others have saved in its folder", async () => {
+  const { db, DIRS, deleteMetadata, askAsPlugin, readStored } = await startPlugin();
+  const { model } = (await askAsPlugin(REMOTE, importOf({ modelId: "1" }))).body;
+  putFile(join(DIRS.downloads, model.folder, "tower.3mf"), "tower");
+  db.exec("UPDATE models SET deleted = 1");
+  await purgeAssets({ db, DIRS, deleteMetadata }, [model.id]);
+  const again = await askAsPlugin(REMOTE, importOf({ modelId: "1" }));
+  expect(again).toMatchObject({ status: 201, body: { model: { folder: `${model.folder}_1` } } });
+  expect(readStored(`${model.folder}/tower.3mf`)).toBe("tower");
 });
 
 test("nothing is loaded that the plug-in's manifest doesn't admit", async () => {

@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { breakOff, openOutsideWorld } from "../../../testing/outside-world.ts";
 import { binaryStl, png, zip } from "../../../testing/samples.ts";
+import { purgeAssets } from "../../assets/trash/asset-purge.ts";
 import { createSecretStore } from "../../core/secret-store.ts";
 import { createImportRunStore } from "../../imports/import-run-store.ts";
 import { registerPlatforms } from "./platforms.ts";
@@ -224,6 +225,15 @@ test("a model that lies in the trash can be fetched again", async () => {
   db.prepare("UPDATE models SET deleted = 1 WHERE id = ?").run(model.id);
   const again = (await ask("POST /api/thingiverse/grab", { id: "5" })).body;
   expect([again.success, again.model?.folder]).toEqual([true, `${model.folder}_1`]);
+});
+
+test("a model of printables that is deleted for good takes along what its pack has beside the models", async () => {
+  const { ask, db, DIRS, deleteMetadata, listFiles } = await openSites();
+  const { model } = (await ask("POST /api/printables/grab", { id: "5" })).body;
+  expect(listFiles()).toContain(join(model.folder, "Cover_2.jpg"));
+  db.exec("UPDATE models SET deleted = 1");
+  await purgeAssets({ db, DIRS, deleteMetadata }, [model.id]);
+  expect(listFiles()).toEqual([]);
 });
 
 const failures = [
