@@ -166,7 +166,11 @@ function addStoredCollection(to: Conditions, id: string, db: Database): void {
 /** The search runs once, here; the statements of the answer only look at what it found. */
 function addSearch(to: Conditions, value: unknown, db: Database): void {
   const query = firstText(value);
-  if (query) add(to, "models.rowid IN (SELECT value FROM json_each(?))", JSON.stringify(findAssets(db, query)));
+  if (!query) return;
+  // Names that come from a Mac have "ö" as two letters, an "o" and its dots, where keyboards write one.
+  const spellings = new Set([query, query.normalize("NFC"), query.normalize("NFD")]);
+  const found = [...spellings].flatMap((spelling) => findAssets(db, spelling));
+  add(to, "models.rowid IN (SELECT value FROM json_each(?))", JSON.stringify(found));
 }
 
 function findAssets(db: Database, query: string): number[] {

@@ -101,6 +101,13 @@ for (const [query, found] of QUERIES) {
   });
 }
 
+test("a name from a Mac, with its letters taken apart, is found as it is typed", () => {
+  const db = openTestLibrary();
+  for (const form of ["NFC", "NFD"]) addAsset(db, { id: form, name: "Größe".normalize(form) });
+  const list = createModelList(db);
+  for (const form of ["NFC", "NFD"]) expect(list({ q: "größe".normalize(form) }).total).toBe(2);
+});
+
 test("an offset counts in assets, unless a page is named", () => {
   const list = createModelList(openFilledLibrary());
   const found = (query: object) => list({ limit: "2", ...query }).models.map((model) => model.id);

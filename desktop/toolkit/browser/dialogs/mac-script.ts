@@ -18,7 +18,10 @@ declare const Application: { currentApplication(): ScriptedApplication };
 /** Shows a question on a Mac: the script for `osascript`, which calls `run` with the question as its argument. */
 export const MAC_SCRIPT = String(run);
 
-/** Uses nothing from outside of itself, since only its text gets there. */
+/**
+ * Uses nothing from outside of itself, since only its text gets there, and neither `?.` nor `??`, which the first versions
+ * of macOS 10.15 can't read.
+ */
 function run([json]: readonly string[]): string {
   const CANCELLED = -128;
   const MOST_BUTTONS = 3;
@@ -28,7 +31,11 @@ function run([json]: readonly string[]): string {
   const question: Question = JSON.parse(json!);
   const system = Application.currentApplication();
   system.includeStandardAdditions = true;
-  system.activate(); // else the dialog can open behind the window
+  try {
+    system.activate(); // else the dialog can open behind the window
+  } catch {
+    // It opens all the same.
+  }
   try {
     return JSON.stringify(answer());
   } catch (error) {
@@ -49,9 +56,10 @@ function run([json]: readonly string[]): string {
       return (chosen as ChosenPath[]).map(pathOf);
     }
     if (pick === "folder") return [pathOf(system.chooseFolder(prompt))];
+    if (!filter) return [pathOf(system.chooseFile(prompt))];
     // A type can be named by its id, and some systems also know it by the ending.
-    const types = filter?.extensions.flatMap((extension) => [extension, TYPES[extension] ?? extension]);
-    return [pathOf(system.chooseFile(types ? { ...prompt, ofType: types } : prompt))];
+    const types = filter.extensions.flatMap((extension) => [extension, TYPES[extension] || extension]);
+    return [pathOf(system.chooseFile({ ...prompt, ofType: types }))];
   }
 
   /** A folder's can end with a slash. */

@@ -51,10 +51,14 @@ describe.skipIf(process.platform === "win32")("dialogs on Linux", () => {
 });
 
 describe.skipIf(process.platform === "win32")("dialogs on a Mac", () => {
-  /** Runs the script as the real program does. The user has an answer for each kind of dialog, and cancels all others. */
+  /**
+   * Runs the script as the real program of an old macOS does. The user has an answer for each kind of dialog, and cancels
+   * all others.
+   */
   const OSASCRIPT = `#!${process.execPath}
     const [language, name, option, script, ...rest] = process.argv.slice(2);
     if ([language, name, option].join(" ") !== "-l JavaScript -e") throw new Error("Unknown options.");
+    if (/\\?[.?]/.test(script)) throw new SyntaxError("Unexpected token '?'");
     const user = JSON.parse(process.env.MAC_USER);
     const fail = (message, errorNumber) => { throw Object.assign(new Error(message), { errorNumber }); };
     const show = (dialog) => (...asked) => {
