@@ -68,8 +68,8 @@ const MAIN_STRINGS: Record<string, Record<Language, string>> = {
     zh: "数据库升级尚未开始。请检查数据所在磁盘的可用空间和 backups 目录的写入权限，然后重新启动。",
   },
   startupFolderSetting: {
-    en: "If it lies on another disk, connect that first. In config.json, this setting names a folder that can't be used:",
-    zh: "如果该文件夹位于其他磁盘，请先连接该磁盘。config.json 中此设置指定的文件夹无法使用：",
+    en: 'If it lies on another disk, connect that first. In config.json, this setting names a folder that can\'t be used; if that is gone for good, put "" there:',
+    zh: '如果该文件夹位于其他磁盘，请先连接该磁盘。config.json 中此设置指定的文件夹无法使用；如果它已不复存在，请将此设置改为 ""：',
   },
   startupOpenData: { en: "Open data folder", zh: "打开数据文件夹" },
   startupViewDiagnostic: { en: "View this startup record", zh: "查看本次启动记录" },

@@ -237,7 +237,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
   };
   const db = await withSpareRoom(databasePath, () => openLibrary(library));
   const DIRS = openManagedFolders(config.readConfig(), DATA_DIR);
-  requireStorageDisk({ db, DIRS }, config.readConfig().downloadsDir);
+  requireStorageDisk({ db, DIRS, DATA_DIR }, config.readConfig().downloadsDir);
   const _inMemBus = createEventBus();
   const emitEvent = createEmitEvent({ db, bus: _inMemBus });
   const logs = createLogs(db);

@@ -1,11 +1,23 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import files, {
+  mkdirSync,
+  type NoParamCallback,
+  readdirSync,
+  readFileSync,
+  readlinkSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ExportReceipt } from "../../common/desktop-records.ts";
 import { openTestDesktop } from "../../testing/desktop.ts";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { replaceCalls } from "../../testing/system-calls.ts";
 import { setupExportIPC } from "./export-channels.ts";
+import { EXPORT_JOBS } from "./export-sources.ts";
 import { settleOnDisk } from "./settled-export.ts";
 import { type UnfinishedExport, undoUnfinishedExports } from "./unfinished-exports.ts";
 
@@ -180,6 +192,20 @@ test("the whole export is on the disk before it takes the place of an older one,
   expect(listChosen()).toHaveLength(3);
   expect(await exportAssets(assets, replace)).toMatchObject({ status: "completed" });
   expect(readFileSync(join(chosen, "Prints/a.stl"), "utf8")).toBe("new");
+});
+
+test("the folders of an export are waited for, too", async () => {
+  const staging = createTestFolder();
+  putFile(join(staging, "Cube/sub/a.stl"));
+  const waitedFor: string[] = [];
+  const fsync = (file: number, done: NoParamCallback) => {
+    waitedFor.push(readlinkSync(`/proc/self/fd/${file}`));
+    done(null);
+  };
+  replaceCalls(files, { fsync });
+  await EXPORT_JOBS.syncExport(staging);
+  const folders = [staging, join(staging, "Cube"), join(staging, "Cube/sub")];
+  expect(waitedFor.toSorted()).toEqual([...folders, join(staging, "Cube/sub/a.stl")]);
 });
 
 test("the folder from which a project was imported is never replaced by its export", async () => {

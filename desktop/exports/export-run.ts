@@ -62,6 +62,7 @@ export async function performExport(request: unknown, job: ExportJob): Promise<E
     if (exported.size === 0) return { ...receipt, status: receipt.totalFiles === 0 ? "empty" : "failed" };
     const manifest = plan.includeMetadataManifest ? EXPORT_MANIFEST : null;
     if (manifest) await writeFile(join(staging, manifest), describeExport(plan, exported), { flag: "wx" });
+    onProgress(progressOf(receipt)); // the page says what takes so long
     await settle(staging, signal); // what it replaces is deleted afterwards
     const mayReplace = receipt.failedFiles === 0 && (await isAsConfirmed(exported));
     const published = publishExport(staging, { destination, plan, mayReplace, backup, folders });
@@ -95,10 +96,9 @@ async function copyFiles(
   { folders, signal, onProgress }: ExportJob,
 ): Promise<ReadonlySet<PlannedFile>> {
   const exported = new Set<PlannedFile>();
-  const tellProgress = paced((currentAsset: string, currentFile: string) => {
-    const items = failuresOf(receipt).slice(0, MAX_FAILURES_IN_PROGRESS);
-    onProgress({ ...receipt, items, currentAsset, currentFile });
-  });
+  const tellProgress = paced((currentAsset: string, currentFile: string) =>
+    onProgress({ ...progressOf(receipt), currentAsset, currentFile }),
+  );
   for (const { id: assetId, name: assetName, files } of plan.assets) {
     for (const file of files) {
       const { displayName: fileName, outputPath: outputRelativePath } = file;
@@ -172,6 +172,10 @@ function beginReceipt(runId: string, { scope, scopeLabel, assets }: ExportPlan, 
     manifest: null,
   };
   return receipt;
+}
+
+function progressOf(receipt: ExportReceipt): ExportReceipt {
+  return { ...receipt, items: failuresOf(receipt).slice(0, MAX_FAILURES_IN_PROGRESS) };
 }
 
 /** Nothing of what was copied has stayed. */

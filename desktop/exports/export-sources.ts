@@ -1,7 +1,17 @@
-import { closeSync, mkdirSync, openSync, readSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readSync,
+  realpathSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { isWithin } from "../../server/files/contained-path.ts";
-import { syncContent } from "../../server/files/disk-sync.ts";
+import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
 import { createJobRunner } from "../../server/files/worker-jobs.ts";
 import { type PublicError, publicError } from "./export-failures.ts";
 import { listReplacedFiles } from "./older-export.ts";
@@ -31,7 +41,7 @@ const sourceChanged = () => refusal("EXPORT_SOURCE_CHANGED");
 /** Runs the functions below in a thread. Done from the event loop, call by call, small files take ten times as long. */
 export const runExportJob = createJobRunner<typeof EXPORT_JOBS>("desktop/exports/export-worker", { timeoutMs: DAY_MS });
 
-export const EXPORT_JOBS = { findExportSources, copyNextPiece, listReplacedFiles, syncContent };
+export const EXPORT_JOBS = { findExportSources, copyNextPiece, listReplacedFiles, syncExport };
 
 /** Finds files at the first of their possible places, or says why they can't be exported. */
 function findExportSources(
@@ -108,4 +118,12 @@ function firstExisting(paths: readonly string[]): string {
     }
   }
   throw sourceMissing();
+}
+
+/** Waits for the folders, too: the file systems of most sticks write a new file without the new folders that lead to it. */
+async function syncExport(staging: string): Promise<void> {
+  await syncContent([staging]);
+  if (!statSync(staging).isDirectory()) return;
+  const entries = readdirSync(staging, { recursive: true, withFileTypes: true });
+  await syncFolders(entries.map(({ parentPath }) => parentPath));
 }

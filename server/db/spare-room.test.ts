@@ -1,9 +1,9 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync, readFileSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
-import { pretendFreeSpace } from "../../testing/free-space.ts";
-import { withSpareRoom } from "./spare-room.ts";
+import { pretendFreeSpace } from "../../testing/system-calls.ts";
+import { changeWithSpareRoom, withSpareRoom } from "./spare-room.ts";
 
 const MB = 1024 * 1024;
 /** A disk that holds nothing but what is set aside, and what others have written. */
@@ -36,6 +36,33 @@ test("what a killed program had given up is set aside by the next one", async ()
   disk.othersBytes = disk.sizeBytes - 6 * MB;
   await use();
   expect(spareBytes()).toBe(5.5 * MB);
+});
+
+test("a small change gets room only when it finds none", async () => {
+  await use();
+  fillDisk();
+  const change = vi.fn(() => {
+    if (freeBytes() === 0) throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
+    return "done";
+  });
+  expect(await changeWithSpareRoom(join(disk.folder, "plivora.db"), change)).toBe("done");
+  expect(change).toHaveBeenCalledTimes(2);
+  const failure = new Error("no");
+  change.mockImplementation(() => {
+    throw failure;
+  });
+  await expect(changeWithSpareRoom(join(disk.folder, "plivora.db"), change)).rejects.toBe(failure);
+  expect(change).toHaveBeenCalledTimes(3);
+});
+
+test("a link in its place leads to somebody's file, which stays as it is", async () => {
+  const file = putFile(join(createTestFolder(), "notes.txt"), "mine");
+  symlinkSync(file, spareFile());
+  for (const othersBytes of [0, disk.sizeBytes]) {
+    disk.othersBytes = othersBytes;
+    await use();
+    expect(readFileSync(file, "utf8")).toBe("mine");
+  }
 });
 
 test("a library that never had any takes none of the last room, and one in memory none at all", async () => {

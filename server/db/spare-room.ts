@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { statSync } from "node:fs";
+import { lstatSync, statSync } from "node:fs";
 import { truncate, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
@@ -26,11 +26,22 @@ export async function withSpareRoom<Result>(
   if (databasePath === ":memory:") return work(false);
   const path = join(dirname(databasePath), SPARE_FILE);
   const free = (await measureFreeSpace(dirname(path))) ?? PLENTY_BYTES;
-  if (free < SPARE_BYTES) await truncate(path).catch(() => {}); // there may be none
+  const isOurs = lstatSync(path, { throwIfNoEntry: false })?.isFile() ?? true; // a link would lead to somebody's file
+  if (isOurs && free < SPARE_BYTES) await truncate(path).catch(() => {}); // there may be none
   try {
     return await work(free < PLENTY_BYTES);
   } finally {
-    await setAside(path).catch(() => {}); // as much as there was room for
+    if (isOurs) await setAside(path).catch(() => {}); // as much as there was room for
+  }
+}
+
+/** The same for a small change, which mostly finds room without. */
+export async function changeWithSpareRoom<Result>(databasePath: string, change: () => Result): Promise<Result> {
+  try {
+    return change();
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "SQLITE_FULL") throw error;
+    return withSpareRoom(databasePath, async () => change());
   }
 }
 

@@ -1,12 +1,16 @@
-import { closeSync, fsync, openSync, readdirSync, statSync } from "node:fs";
+import { closeSync, fsync, type NoParamCallback, openSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { isMainThread } from "node:worker_threads";
 import { whenScanned } from "./scanned-files.ts";
 
-const waitForDisk = promisify(fsync);
+const waitForDisk = promisify((file: number, done: NoParamCallback) => fsync(file, done));
 
-/** The system has few threads for work with files: one stays free for everybody else. Several at once share their wait. */
-const MAX_AT_ONCE = 3;
+/**
+ * The system has few threads for work with files, which all of the program shares: one stays free for everybody else.
+ * Several at once share their wait. An export waits in a thread of ours, for a drive that may take minutes with each file.
+ */
+const MAX_AT_ONCE = isMainThread ? 3 : 1;
 /** Of file systems that know no such wait, such as some that lie on other computers. */
 const NOT_OFFERED = ["EINVAL", "ENOSYS", "ENOTSUP", "EOPNOTSUPP"];
 
@@ -56,8 +60,9 @@ async function syncFolder(path: string): Promise<void> {
   try {
     const folder = openSync(path, "r");
     await waitForDisk(folder).finally(() => closeSync(folder));
-  } catch {
-    // Windows opens no folders, and keeps their names safe by itself.
+  } catch (error) {
+    // Windows waits for no folders, and keeps their names safe by itself. A disk that was pulled out is another matter.
+    if ((error as NodeJS.ErrnoException).code === "EIO") throw error;
   }
 }
 

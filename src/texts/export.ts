@@ -110,6 +110,7 @@ export const exportToComputer = {
       `Compressing ${counted(files, "source file")} (${size}). The size of the package is shown when it is done.`,
     (files: Count, size: string) => `正在压缩 ${grouped(files)} 个源文件（${size}），完成后显示实际大小。`,
   ],
+  "export.settling": ["Waiting until the disk has written everything…", "正在等待磁盘写入全部内容…"],
   "export.receiptDetail": [
     (exported: Count, failed: Count, withoutFiles: Count) =>
       `Exported ${grouped(exported)} · Failed ${grouped(failed)} · Assets without local files ${grouped(withoutFiles)}`,

@@ -5,7 +5,7 @@ import { Failure } from "../../../common/failure.ts";
 import { makeFolder } from "../../core/managed-folders.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { isManagedFolder } from "../../files/asset-files.ts";
-import { isReallyWithin } from "../../files/contained-path.ts";
+import { isReallyWithin, isWithin } from "../../files/contained-path.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { NOTES_FOLDER } from "../unfinished-notes.ts";
 import type { LibraryFolders } from "./asset-places.ts";
@@ -37,7 +37,10 @@ const unsuitable = () =>
 
 const diskMissing = (folder: string) =>
   Object.assign(
-    new Error(`The storage folder ${folder} is empty. Connect its disk, or move the library's files there.`),
+    new Error(
+      `The storage folder ${folder} is empty. Connect its disk, or move the library's files there. ` +
+        'If they are gone for good, set "downloadsDir" in config.json to "".',
+    ),
     { code: "ENOENT", setting: "downloadsDir" },
   );
 
@@ -60,9 +63,10 @@ export function prepareStorageFolder(library: Library, folder: unknown): void {
  * Refuses to start while the disk of the chosen folder is missing: what came in then would lie below its place, and be out
  * of reach once it is back.
  */
-export function requireStorageDisk({ db, DIRS }: Pick<Library, "db" | "DIRS">, chosen: unknown): void {
-  if (!chosen || holdsFiles(DIRS.downloads)) return;
-  if (db.prepare("SELECT 1 FROM model_files WHERE downloaded = 1 LIMIT 1").get()) throw diskMissing(DIRS.downloads);
+export function requireStorageDisk({ db, DIRS, DATA_DIR }: Library, chosen: unknown): void {
+  if (!chosen || isReallyWithin(DATA_DIR, DIRS.downloads) || isFilled(DIRS)) return;
+  const findFile = db.prepare("SELECT 1 FROM model_files WHERE downloaded = 1 AND localName <> '' LIMIT 1");
+  if (findFile.get()) throw diskMissing(DIRS.downloads);
 }
 
 /** Whether a folder with these names in it was chosen to hold the library's files, or has held some. */
@@ -104,13 +108,10 @@ function isSamePlace(one: string, other: string): boolean {
   return isReallyWithin(one, other) && isReallyWithin(other, one);
 }
 
-/** Folders alone don't count: other ones of the library may lie in there, and were just made anew. */
-function holdsFiles(path: string): boolean {
-  try {
-    return readdirSync(path).some((name) => !isOfSystem(name) && holdsFiles(join(path, name)));
-  } catch {
-    return true; // it is a file, or nobody may look into it
-  }
+/** Whether anything lies in the storage folder. Other folders of the library may, and a start has just made them anew. */
+function isFilled({ downloads, ...others }: LibraryFolders): boolean {
+  const isOther = (path: string) => Object.values(others).some((folder) => isWithin(path, folder));
+  return readdirSync(downloads).some((name) => !isOfSystem(name) && !isOther(join(downloads, name)));
 }
 
 function isOfSystem(name: string): boolean {

@@ -2,6 +2,7 @@ import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { movePrimaryCollection } from "../../db/collection-membership.ts";
+import { changeWithSpareRoom } from "../../db/spare-room.ts";
 import { type ChangeServices, noteWork, recordAssetChange } from "../asset-change.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { type PurgeLibrary, purgeAssets } from "../trash/asset-purge.ts";
@@ -80,14 +81,13 @@ function findAssets(db: Database, ids: readonly unknown[]): string[] {
     .all(JSON.stringify(ids.map(String)));
 }
 
-function trashAssets({ db }: Library, assetIds: readonly string[]): number {
+function trashAssets({ db }: Library, assetIds: readonly string[]): Promise<number> {
   // The plus keeps SQLite off the index on `deleted`: nearly all assets are live.
-  return db
-    .prepare(`
-      UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1
-      WHERE +deleted = 0 AND id IN (SELECT value FROM json_each(?))
-    `)
-    .run(new Date().toISOString(), JSON.stringify(assetIds)).changes;
+  const trash = db.prepare(`
+    UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1
+    WHERE +deleted = 0 AND id IN (SELECT value FROM json_each(?))
+  `);
+  return changeWithSpareRoom(db.name, () => trash.run(new Date().toISOString(), JSON.stringify(assetIds)).changes);
 }
 
 /** What can't go stays in the trash, and the caller sees by the count that something did. */

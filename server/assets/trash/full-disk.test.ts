@@ -4,8 +4,8 @@ import { expect, test } from "vitest";
 import { afterUse } from "../../../testing/after-use.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { createLibraryFolder, putFile } from "../../../testing/folders.ts";
-import { pretendFreeSpace } from "../../../testing/free-space.ts";
 import { libraryOptions } from "../../../testing/library.ts";
+import { pretendFreeSpace } from "../../../testing/system-calls.ts";
 import { openLibrary } from "../../db/library.ts";
 import { purgeAssets } from "./asset-purge.ts";
 

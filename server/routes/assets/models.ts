@@ -5,6 +5,7 @@ import { readAssetDetail } from "../../assets/asset-detail.ts";
 import { editAsset } from "../../assets/asset-edit.ts";
 import { tagsAfterEdit } from "../../assets/tag-edit.ts";
 import { trashAsset } from "../../assets/trash/asset-trashing.ts";
+import { changeWithSpareRoom } from "../../db/spare-room.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyList, bodyText } from "../body-values.ts";
 
@@ -47,13 +48,13 @@ export function registerModelRoutes(app: Express, ctx: Context): void {
     res.json(editAsset(ctx, asset, patch, actor));
   });
 
-  app.delete("/api/models/:id", ({ params, actor }, res) => {
+  app.delete("/api/models/:id", async ({ params, actor }, res) => {
     const asset = ctx.getModelById(params.id);
     if (!asset || asset.deleted) {
       res.status(404).json({ error: "Not found" });
       return;
     }
-    trashAsset(ctx, asset, actor);
+    await changeWithSpareRoom(ctx.db.name, () => trashAsset(ctx, asset, actor));
     res.json({ success: true });
   });
 }

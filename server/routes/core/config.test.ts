@@ -109,9 +109,10 @@ test("the user's own files never become the library's: only an empty folder or o
 });
 
 test("an empty storage folder stands for a missing disk, unless it was chosen and isn't filled yet", async () => {
-  const { save, db, dirs } = await startSettings();
+  const { save, db, dirs, dataDir } = await startSettings();
   const folder = join(createTestFolder(), "disk");
-  const start = () => requireStorageDisk({ db, DIRS: { ...dirs, downloads: folder } }, folder);
+  const library = { db, DATA_DIR: dataDir, DIRS: { ...dirs, downloads: folder, covers: join(folder, "for/covers") } };
+  const start = () => requireStorageDisk(library, folder);
   const refused = expect.objectContaining({ code: "ENOENT", setting: "downloadsDir" });
   for (const name of ["lost+found", ".Trash-0/files"]) mkdirSync(join(folder, name), { recursive: true });
   putFile(join(folder, ".DS_Store"));
@@ -124,11 +125,13 @@ test("an empty storage folder stands for a missing disk, unless it was chosen an
   expect(await save({ downloadsDir: folder }), "a disk that was just formatted").toMatchObject({ status: 200 });
   expect(start).not.toThrow();
   rmSync(join(folder, ".plivora-storage"));
-  mkdirSync(join(folder, "covers")); // a start has made it before it looked
+  mkdirSync(library.DIRS.covers, { recursive: true }); // a start has made it before it looked
   expect(start).toThrow(refused);
-  putFile(join(folder, "a.stl"));
-  expect(start).not.toThrow();
-  expect(() => requireStorageDisk({ db, DIRS: dirs }, undefined), "the usual folder is on no other disk").not.toThrow();
+  mkdirSync(join(folder, ".unfinished"));
+  expect(start, "the user has deleted all files by hand").not.toThrow();
+  for (const chosen of [undefined, dirs.downloads]) {
+    expect(() => requireStorageDisk({ ...library, DIRS: dirs }, chosen), "it is on no other disk").not.toThrow();
+  }
 });
 
 const listAll = (folder: string) => readdirSync(folder, { recursive: true }).sort();

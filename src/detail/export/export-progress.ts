@@ -31,7 +31,8 @@ export function drawExportProgress(record: ExportProgress): void {
   showExportPanel(true);
   byId("export-progress-title")?.replaceChildren(translate(`export.status.${status}`));
   byId("export-progress-detail")?.replaceChildren(isRunning ? progressLine(record) : receiptLine(record));
-  showBar(status === "completed" ? 100 : percentDone(record), isRunning && totalBytes <= 0 && done === 0);
+  const isIndeterminate = isRunning && (isSettling(record) || (totalBytes <= 0 && done === 0));
+  showBar(status === "completed" ? 100 : percentDone(record), isIndeterminate);
   showFailures((record.items ?? []).filter((item) => item.status === "failed"));
   const cancel = byId<HTMLButtonElement>("export-cancel-btn");
   if (cancel) cancel.disabled = !isRunning;
@@ -62,6 +63,11 @@ function doneFiles({ exportedFiles = 0, failedFiles = 0 }: ExportProgress): numb
   return exportedFiles + failedFiles;
 }
 
+/** Whether all is copied, and only the disk has yet to write it. */
+function isSettling(record: ExportProgress): boolean {
+  return doneFiles(record) > 0 && doneFiles(record) === record.totalFiles;
+}
+
 function percentDone(record: ExportProgress): number {
   const { totalBytes = 0, copiedBytes = 0, totalFiles = 0 } = record;
   if (totalBytes > 0) return Math.round(Math.min(1, copiedBytes / totalBytes) * 100);
@@ -70,6 +76,7 @@ function percentDone(record: ExportProgress): number {
 
 function progressLine(record: ExportProgress): string {
   const { progressMode, sourceTotalFiles = 0, sourceTotalBytes = 0, totalFiles = 0, currentFile } = record;
+  if (isSettling(record)) return translate("export.settling");
   return progressMode === "indeterminate-compression"
     ? translate("export.productPackProgress", sourceTotalFiles, formatSize(sourceTotalBytes))
     : translate("export.progressDetail", doneFiles(record), totalFiles, currentFile ?? "");

@@ -141,6 +141,9 @@ test("one export runs at a time, and its panel shows what became of it", async (
     currentFile: "a.stl",
   } as never);
   expect(textOf("export-progress-detail")).toBe("5 / 61 files · a.stl");
+  desktop.send("onExportToComputerProgress", { runId, totalFiles: 61, exportedFiles: 1, failedFiles: 60 } as never);
+  expect(textOf("export-progress-detail")).toMatch(/^Waiting until the disk/);
+  expect(document.querySelector("#export-progress-bar")?.className, "it moves").toMatch("indeterminate");
   const item = { assetName: "Dragon", fileName: "a.stl", status: "failed", errorCode: "ENOSPC" };
   finish({ runId, status: "partial", exportedFiles: 1, failedFiles: 60, items: Array(60).fill(item) });
   expect(await exporting).toMatchObject({ status: "partial" });
