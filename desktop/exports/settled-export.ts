@@ -12,7 +12,7 @@ const runInThread = createLimitedJobRunner<typeof EXPORT_JOBS>("desktop/exports/
  */
 export async function settleOnDisk(staging: string, signal: AbortSignal): Promise<void> {
   try {
-    await runInThread({ signal }, "syncExport", staging);
+    await runInThread({ isWanted: () => !signal.aborted }, "syncExport", staging);
   } catch (error) {
     signal.throwIfAborted();
     throw error;

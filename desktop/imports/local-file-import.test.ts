@@ -11,7 +11,7 @@ import { registerScanAndImportRoute } from "../../server/routes/imports/scan-and
 import { registerScanPreviewRoute } from "../../server/routes/imports/scan-preview.ts";
 import { openAssetLibrary } from "../../testing/asset-library.ts";
 import { openTestDesktop } from "../../testing/desktop.ts";
-import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { createTestFolder, putOldFile } from "../../testing/folders.ts";
 import { binaryStl } from "../../testing/samples.ts";
 import { serveRoutes } from "../../testing/served-app.ts";
 import { createLocalApi, type LocalApi } from "./local-api.ts";
@@ -52,7 +52,7 @@ async function openImporter(before: (path: string) => unknown = () => {}) {
   return { ...desk, asked, assets, findEditors, choose, prepare };
 
   function choose(name: string, content: string | Uint8Array = binaryStl()) {
-    const path = putFile(join(source, name), content);
+    const path = putOldFile(join(source, name), content);
     return { path, name: basename(name), size: statSync(path).size };
   }
 

@@ -1,12 +1,13 @@
-import { appendFileSync, readFileSync } from "node:fs";
+import { appendFileSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
-import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { setTimeout as wait } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { createTestFolder, putFile, putOldFile } from "../../testing/folders.ts";
 import { copyLocalImportFile } from "./staging.ts";
 
 test("a large file that is saved while it is copied comes whole, and its bytes count once", async () => {
   const folder = createTestFolder();
-  const source = putFile(join(folder, "source.stl"), Buffer.alloc(3_000_000, "old"));
+  const source = putOldFile(join(folder, "source.stl"), Buffer.alloc(3_000_000, "old"));
   const copy = join(folder, "copy.stl");
   let isSaved = false;
   let bytes = 0;
@@ -20,6 +21,20 @@ test("a large file that is saved while it is copied comes whole, and its bytes c
   const content = readFileSync(source);
   expect(readFileSync(copy).equals(content)).toBe(true);
   expect(bytes).toBe(content.length);
+});
+
+test("a file that another program is still writing is copied when that is done", async () => {
+  const folder = createTestFolder();
+  const [source, copy] = [putFile(join(folder, "source.stl"), "the first half"), join(folder, "copy.stl")];
+  const writtenAt = statSync(source).mtimeMs;
+  const now = vi.spyOn(Date, "now").mockReturnValue(writtenAt); // it doesn't go on by itself
+  onTestFinished(() => void vi.restoreAllMocks());
+  const copying = copyLocalImportFile(source, copy);
+  expect(await Promise.race([copying.then(() => "copied"), wait(400, "waiting")])).toBe("waiting");
+  appendFileSync(source, " and the second");
+  now.mockReturnValue(writtenAt + 60_000);
+  await copying;
+  expect(readFileSync(copy, "utf8")).toBe("the first half and the second");
 });
 
 test.runIf(process.platform === "linux")("a file that is written to all the time is refused by its name", async () => {

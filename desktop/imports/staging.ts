@@ -1,9 +1,10 @@
-import { createReadStream, createWriteStream } from "node:fs";
+import { createReadStream, createWriteStream, type Stats } from "node:fs";
 import { rm, stat, utimes } from "node:fs/promises";
 import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { createFileCopier, PAUSES_BEFORE_TRIES_MS, SOURCE_CHANGED } from "../../server/files/file-copy.ts";
+import { BETWEEN_LOOKS_MS, isStillWritten, LONGEST_WAIT_MS } from "../../server/imports/folder/files-at-rest.ts";
 
 /** What must stay free beyond the copies. */
 const DEFAULT_TEMP_SAFETY_BYTES = 256 * 1024 * 1024;
@@ -33,8 +34,9 @@ export function assertTemporarySpace(requiredBytes: number, availableBytes: numb
 }
 
 /**
- * Copies into a new file, and anew when the source is saved meanwhile. `onProgress` hears then that the bytes of that try
- * don't count. When it fails, what it has written so far stays until the staging folder goes.
+ * Copies into a new file once nobody seems to be writing the source any more, and anew when it is saved meanwhile.
+ * `onProgress` hears then that the bytes of that try don't count. When it fails, what it has written so far stays until the
+ * staging folder goes.
  */
 export async function copyLocalImportFile(
   sourcePath: string,
@@ -43,7 +45,7 @@ export async function copyLocalImportFile(
 ): Promise<void> {
   try {
     signal?.throwIfAborted();
-    const { size, atime, mtime } = await stat(sourcePath);
+    const { size, atime, mtime } = await waitUntilWritten();
     if (size <= PIECE_BYTES) {
       const bytes = await copyInThread(sourcePath, destinationPath);
       signal?.throwIfAborted();
@@ -55,6 +57,16 @@ export async function copyLocalImportFile(
   } catch (error) {
     if (signal?.aborted) throw preparationCancelled();
     throw (error as NodeJS.ErrnoException).code === SOURCE_CHANGED ? sourceChanged(sourcePath) : error;
+  }
+
+  async function waitUntilWritten(): Promise<Stats> {
+    const startedAt = performance.now();
+    for (;;) {
+      const source = await stat(sourcePath);
+      if (!isStillWritten(source)) return source;
+      if (performance.now() - startedAt > LONGEST_WAIT_MS) throw sourceChanged(sourcePath);
+      await wait(BETWEEN_LOOKS_MS, undefined, { signal });
+    }
   }
 
   async function copyLarge(): Promise<void> {

@@ -2,7 +2,7 @@ import { readdirSync, rmSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import type { WatchFolderBatch } from "../../server/imports/watch/watch-folder-service.ts";
-import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { createTestFolder, putOldFile } from "../../testing/folders.ts";
 import type { LocalApi } from "./local-api.ts";
 import { cutIntoPortions, importWatchedBatch } from "./watched-batch.ts";
 
@@ -16,7 +16,7 @@ function openBatch(states: Job[]) {
   const rootPath = createTestFolder();
   const temp = createTestFolder();
   const relativePaths = ["lamp.stl", "vases/tall.stl"];
-  const absolutePaths = relativePaths.map((path) => putFile(join(rootPath, path)));
+  const absolutePaths = relativePaths.map((path) => putOldFile(join(rootPath, path)));
   const expected = absolutePaths.map((path) => {
     const { size, mtimeMs } = statSync(path);
     return { size, mtimeMs: Math.trunc(mtimeMs) };

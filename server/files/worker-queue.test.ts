@@ -21,11 +21,13 @@ test.skipIf(process.platform === "win32")("a job without an end fails, and the j
 test.skipIf(process.platform === "win32")("jobs that nobody waits for end, or are never begun", async () => {
   const enqueue = createWorkerQueue("server/files/file-digest-worker", { timeoutMs: 2 ** 31 - 1 });
   const path = putFile(join(createTestFolder(), "a.txt"), "abc");
-  const leaving = new AbortController();
-  const left = [1, 2].map((id) => enqueue({ id, path: "/dev/zero" }, { signal: leaving.signal }));
+  let isWanted = true;
+  const left = [1, 2].map((id) => enqueue({ id, path: "/dev/zero" }, { isWanted: () => isWanted }));
   const next = enqueue({ id: 3, path });
   const inTime = enqueue({ id: 4, path: "/dev/zero" }, { timeoutMs: 500 });
-  setTimeout(() => leaving.abort(), 500);
+  setTimeout(() => {
+    isWanted = false;
+  }, 500);
   expect((await Promise.allSettled([...left, inTime])).map(({ status }) => status)).toEqual(Array(3).fill("rejected"));
   expect(await next).toMatchObject({ id: 3 });
 });
@@ -51,8 +53,12 @@ test("the start of a thread takes nothing of a job's time, and goes on when nobo
     parentPort.on("message", (job) => setTimeout(() => parentPort.postMessage([job, ++jobs]), job === "start" ? 3000 : 0));`;
   const { href } = pathToFileURL(putFile(join(createTestFolder(), "slow.js"), worker));
   const enqueue = createWorkerQueue(href.replace(/\.js$/, ""), { firstJob: "start" });
-  const left = enqueue("left", { signal: AbortSignal.timeout(500) });
+  let isWanted = true;
+  const left = enqueue("left", { isWanted: () => isWanted });
   const next = enqueue("next", { timeoutMs: 2500 });
+  setTimeout(() => {
+    isWanted = false;
+  }, 500);
   await expect(left).rejects.toThrow();
   expect(await next).toEqual(["next", 2]);
 });
@@ -68,22 +74,28 @@ test("a thread that starts slowly ends what it is doing when nobody waits for th
   const { href } = pathToFileURL(putFile(join(createTestFolder(), "patient.js"), worker));
   const enqueue = createWorkerQueue(href.replace(/\.js$/, ""), { firstJob: "start" });
   expect(await enqueue("first")).toBe(2);
-  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "performance"] });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
   onTestFinished(() => void vi.useRealTimers());
 
-  const [leaving, leavingAgain] = [new AbortController(), new AbortController()];
-  const left = enqueue("left", { signal: leaving.signal });
+  let isWanted = true;
+  const left = enqueue("left", { isWanted: () => isWanted });
   const next = enqueue("next");
   await nextTurn();
-  leaving.abort();
+  isWanted = false;
   vi.advanceTimersByTime(9000);
   expect([await left, await next]).toEqual([3, 4]);
 
-  const endless = enqueue("endless", { signal: leavingAgain.signal });
+  isWanted = true;
+  const endless = enqueue("endless", { isWanted: () => isWanted });
   const afterwards = enqueue("afterwards");
   await nextTurn();
-  leavingAgain.abort();
-  vi.advanceTimersByTime(10_000);
+  isWanted = false;
+  vi.advanceTimersByTime(9000);
+  isWanted = true; // whoever has left comes back
+  vi.advanceTimersByTime(9000);
+  expect(await Promise.race([endless.catch(() => "ended"), nextTurn("running")])).toBe("running");
+  isWanted = false;
+  vi.advanceTimersByTime(1000);
   await expect(endless).rejects.toThrow();
   expect(await afterwards).toBe(2);
 });

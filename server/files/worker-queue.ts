@@ -19,15 +19,17 @@ export interface JobLimits {
   /** In the place of the queue's own. */
   timeoutMs?: number;
   /**
-   * Nobody wants the answer any more: a job that waits is left out, one that runs costs the thread. One that is slow to
-   * start isn't given up before the job has had some time.
+   * Whether the answer is still of use. When it isn't, a job that waits is left out, and one that runs costs the thread.
+   * One that is slow to start isn't given up before the job has had some time.
    */
-  signal?: AbortSignal;
+  isWanted?: () => boolean;
 }
 
 /** Most jobs are done by then. */
 const PATIENCE_MS = 10_000;
+const BETWEEN_LOOKS_MS = 100;
 
+const notWanted = () => new Error("Nobody wants the answer any more.");
 const threadEnded = () => new Error("The thread ended before it had an answer.");
 
 /**
@@ -44,32 +46,30 @@ export function createWorkerQueue(
   let idle: NodeJS.Timeout | undefined;
   return (job, limits = {}) => inTurn(() => ask(job, limits));
 
-  async function ask(job: unknown, { timeoutMs = usualTimeoutMs, signal }: JobLimits): Promise<unknown> {
-    signal?.throwIfAborted();
+  async function ask(job: unknown, { timeoutMs = usualTimeoutMs, isWanted = () => true }: JobLimits): Promise<unknown> {
+    if (!isWanted()) throw notWanted();
     clearTimeout(idle);
     try {
       if (!thread && firstJob !== undefined) await answerTo(firstJob, AbortSignal.timeout(usualTimeoutMs));
-      signal?.throwIfAborted();
-      return await answerInTime(job, timeoutMs, signal);
+      if (!isWanted()) throw notWanted();
+      return await answerWhileWanted(job, timeoutMs, isWanted);
     } finally {
       thread?.unref();
       idle = setTimeout(endThread, idleMs).unref();
     }
   }
 
-  async function answerInTime(job: unknown, timeoutMs: number, signal?: AbortSignal): Promise<unknown> {
+  async function answerWhileWanted(job: unknown, timeoutMs: number, isWanted: () => boolean): Promise<unknown> {
     const patienceEndsAt = performance.now() + (firstJob === undefined ? 0 : PATIENCE_MS);
     const end = new AbortController();
-    let leaving: NodeJS.Timeout | undefined;
-    const leave = () => {
-      leaving = setTimeout(() => end.abort(), patienceEndsAt - performance.now());
-    };
-    signal?.addEventListener("abort", leave);
+    // Whoever leaves may be back by then.
+    const looking = setInterval(() => {
+      if (!isWanted() && performance.now() >= patienceEndsAt) end.abort();
+    }, BETWEEN_LOOKS_MS);
     try {
       return await answerTo(job, AbortSignal.any([AbortSignal.timeout(timeoutMs), end.signal]));
     } finally {
-      clearTimeout(leaving);
-      signal?.removeEventListener("abort", leave);
+      clearInterval(looking);
     }
   }
 

@@ -6,15 +6,16 @@ interface NamedAsset {
   name: string;
   hasCover: number;
   fileCount: number;
-  /** Whether its files lie on the user's own disk alone. */
+  /** Whether its files lie in the user's own folder alone. Then it is no duplicate of a copy: see `listSharedNames`. */
   isIndexed: number;
 }
 
 const COPY_NUMBER = /\(\d+\)$/;
-/** What is only indexed in place goes with its disk: no number of such files outweighs a copy. */
-const WORTH_OF_COPIES = 1_000_000;
 
-/** The names that several live assets share, in whatever letters, and how many do. */
+/**
+ * The names that several live assets share, in whatever letters, and how many do. What is indexed in place never counts as
+ * a duplicate of a copy: it goes with its disk, and a copy of that name may hold less.
+ */
 export function listSharedNames(db: Database): { name: string; n: number }[] {
   // The index alone tells which names occur twice; only their assets are looked up.
   return db
@@ -23,7 +24,7 @@ export function listSharedNames(db: Database): { name: string; n: number }[] {
       WHERE +deleted = 0 AND name COLLATE NOCASE IN (
         SELECT name FROM models GROUP BY name COLLATE NOCASE HAVING COUNT(*) > 1
       )
-      GROUP BY name COLLATE NOCASE
+      GROUP BY name COLLATE NOCASE, storageMode IS 'index'
       HAVING COUNT(*) > 1
     `)
     .all();
@@ -47,14 +48,13 @@ const KINDS = {
 
 export type DuplicateKind = keyof typeof KINDS;
 
-/** Of each name that several live assets have: the asset that should stay, and the others. */
+/** Of each name that several such assets have: the one that should stay, and the others. */
 export function findDuplicateNames(db: Database, kind: DuplicateKind): { best: string; others: string[] }[] {
   const { order, keyOf, scoreOf } = KINDS[kind];
-  return [...groupBy(listAssets(db, order), keyOf).values()]
+  return [...groupBy(listAssets(db, order), (asset) => `${asset.isIndexed} ${keyOf(asset)}`).values()]
     .filter((group) => group.length > 1)
     .map((group) => {
-      const worth = (asset: NamedAsset) => scoreOf(asset) + (asset.isIndexed ? 0 : WORTH_OF_COPIES);
-      const best = group.reduce((one, other) => (worth(other) > worth(one) ? other : one));
+      const best = group.reduce((one, other) => (scoreOf(other) > scoreOf(one) ? other : one));
       return { best: best.id, others: group.filter((asset) => asset !== best).map(({ id }) => id) };
     });
 }

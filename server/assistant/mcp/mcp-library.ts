@@ -155,7 +155,12 @@ export function getStats(db: Database) {
 export function findDuplicates(db: Database) {
   const rows = db
     .prepare<[], { key: string; id: string; name: string; source: string; addedAt: string }>(`
-      WITH named AS (SELECT lower(trim(name)) AS key, id, name, source, addedAt FROM models WHERE deleted = 0)
+      WITH named AS (
+        -- what is indexed in place is no duplicate of a copy: it goes with its disk
+        SELECT (storageMode IS 'index') || lower(trim(name)) AS key, id, name, source, addedAt
+        FROM models
+        WHERE deleted = 0
+      )
       SELECT * FROM named
       WHERE key IN (SELECT key FROM named GROUP BY key HAVING COUNT(*) > 1)
     `)

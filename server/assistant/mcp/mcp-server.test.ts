@@ -108,6 +108,8 @@ test("assets are searched by words, tags, source and rating", () => {
     total: 1,
     duplicates: [{ count: 2, models: [{ id: "b" }, { id: "c" }] }],
   });
+  db.exec("UPDATE models SET storageMode = 'index' WHERE id = 'c'");
+  expect(call("find_duplicates")).toMatchObject({ total: 0 });
 });
 
 test("the program answers each line when it is complete, and ends with its input though nobody reads its log", async () => {

@@ -142,6 +142,8 @@ test("figures and equal names leave out the trash", async () => {
   for (const [id, name] of Object.entries({ a: "Vase", b: "VASE", c: "Lamp", d: "lamp" })) addAsset(db, { id, name });
   db.exec("UPDATE models SET deleted = 1 WHERE id = 'd'");
   expect((await run("find_duplicates")).duplicates).toMatchObject([{ n: 2 }]);
+  db.exec("UPDATE models SET storageMode = 'index' WHERE id = 'b'"); // from where the other was copied
+  expect((await run("find_duplicates")).duplicates).toEqual([]);
   expect(await run("get_stats")).toEqual({
     total: 3,
     withFiles: 0,

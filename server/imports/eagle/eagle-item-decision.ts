@@ -86,9 +86,11 @@ function createDecider(
   known: KnownAssets,
   readHash: (media: EagleMedia) => Promise<string | null>,
 ): DecideEagleItem {
-  const findByName = db.prepare<[string], { id: string; sourceHash: string | null }>(
-    "SELECT id, sourceHash FROM models WHERE name = ? COLLATE NOCASE AND +deleted = 0",
-  );
+  // What is only indexed in place goes with its disk, so that it keeps no copy out.
+  const findByName = db.prepare<[string], { id: string; sourceHash: string | null }>(`
+    SELECT id, sourceHash FROM models
+    WHERE name = ? COLLATE NOCASE AND +deleted = 0 AND storageMode IS NOT 'index'
+  `);
   const ownSources = new Set<string | null>(entries.map(eagleSourceHash));
 
   return async function decide(entry, displayName) {

@@ -1,15 +1,18 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { findRestless } from "./files-at-rest.ts";
 
 const times = [
   { when: "a second ago", ageMs: 1000, isRestless: true },
+  { when: "in a second, by the clock of its disk", ageMs: -1000, isRestless: true },
   { when: "three seconds ago", ageMs: 3000, isRestless: false },
   { when: "in an hour, as a disk with another zone's times says", ageMs: -3_600_000, isRestless: false },
 ];
 for (const { when, ageMs, isRestless } of times) {
   test(`a project with a file that was written ${when} ${isRestless ? "has to wait" : "can be copied"}`, () => {
-    const [mtimeMs, size] = [Date.now() - ageMs, 1];
-    const states = [{ mtimeMs: 0, ctimeMs: Date.now(), size }, null, { mtimeMs, ctimeMs: 0, size }];
-    expect(findRestless(["old.stl", "gone.stl", "new.stl"], states)?.path).toBe(isRestless ? "new.stl" : undefined);
+    const [now, size] = [Date.now(), 1];
+    vi.spyOn(Date, "now").mockReturnValue(now); // it doesn't go on by itself
+    onTestFinished(() => void vi.restoreAllMocks());
+    const states = [{ mtimeMs: 0, ctimeMs: now, size }, null, { mtimeMs: now - ageMs, ctimeMs: 0, size }];
+    expect(findRestless(["old.stl", "gone.stl", "new.stl"], states)).toBe(isRestless ? "new.stl" : undefined);
   });
 }

@@ -7,21 +7,22 @@ import { sideBySide } from "./side-by-side.ts";
 
 /** Whoever still writes a file does so again within this time. */
 const REST_MS = 2_000;
-const LONGEST_WAIT_MS = 60_000;
-const BETWEEN_LOOKS_MS = 250;
+export const LONGEST_WAIT_MS = 60_000;
+export const BETWEEN_LOOKS_MS = 250;
 
-const stillWritten = () =>
+/** Why a file isn't copied yet. */
+export const stillWritten = () =>
   Object.assign(new Error("Another program is still writing this file."), { code: SOURCE_CHANGED });
 
-/** The first of the files that somebody seems to be writing, with what is to be said of it. */
-export function findRestless(
-  paths: readonly string[],
-  states: readonly (FileState | null)[],
-): { path: string; reason: Error } | undefined {
-  const now = Date.now();
-  // A time in the future tells nothing: some disks keep that of another zone.
-  const at = states.findIndex((state) => state && state.mtimeMs <= now && state.mtimeMs > now - REST_MS);
-  return at < 0 ? undefined : { path: paths[at]!, reason: stillWritten() };
+/** Whether somebody has written to a file so lately that more may come. */
+export function isStillWritten({ mtimeMs }: Pick<FileState, "mtimeMs">): boolean {
+  // The clock of a disk in the network may be a little ahead. Times far ahead tell nothing: some disks keep another zone's.
+  return Math.abs(Date.now() - mtimeMs) < REST_MS;
+}
+
+/** The first of the files that somebody seems to be writing. */
+export function findRestless(paths: readonly string[], states: readonly (FileState | null)[]): string | undefined {
+  return paths.find((_, index) => states[index] && isStillWritten(states[index]));
 }
 
 /**
@@ -29,14 +30,16 @@ export function findRestless(
  * whose time is up is handed out as it is, and has failed when that is still so.
  */
 export function createWaitingUnits() {
-  const seenAt = new Map<FolderUnit, number>();
+  /** How long the import has had nothing else to do, and how long it had when a unit came. Pauses don't count. */
+  let waitedMs = 0;
+  const cameAt = new Map<FolderUnit, number>();
   let waiting: FolderUnit[] = [];
   return { keep, first: () => waiting[0], takeNext };
 
   /** False for a unit that has ended. */
   function keep({ unit, failure }: PreparedUnit): boolean {
     if ((failure?.cause as NodeJS.ErrnoException | undefined)?.code !== SOURCE_CHANGED) return false;
-    if (!seenAt.has(unit)) seenAt.set(unit, performance.now());
+    if (!cameAt.has(unit)) cameAt.set(unit, waitedMs);
     if (isTimeUp(unit)) return false;
     waiting.push(unit);
     return true;
@@ -44,15 +47,17 @@ export function createWaitingUnits() {
 
   /** None as long as all are still written. Comes after a moment, in which its caller can be asked to stop. */
   async function takeNext(): Promise<FolderUnit[]> {
+    const startedAt = performance.now();
     await wait(BETWEEN_LOOKS_MS);
     const areReady = await sideBySide(waiting, async (unit) => isTimeUp(unit) || (await isAtRest(unit)));
     const next = waiting.filter((_, index) => areReady[index]);
     waiting = waiting.filter((_, index) => !areReady[index]);
+    waitedMs += performance.now() - startedAt;
     return next;
   }
 
   function isTimeUp(unit: FolderUnit): boolean {
-    return performance.now() - seenAt.get(unit)! > LONGEST_WAIT_MS;
+    return waitedMs - cameAt.get(unit)! > LONGEST_WAIT_MS;
   }
 }
 

@@ -8,12 +8,18 @@ const UNITS_BETWEEN_EVENTS = 20;
 /** Tells listeners of a folder import, each time in the words of an import and in those of a task. */
 export function createFolderImportEvents(emitEvent: EmitEvent, { jobId, taskId }: { jobId: string; taskId: number }) {
   let lastReportAt = 0;
+  let lastDone: number | undefined;
   return { reportProgress, reportEnd, reportFailure };
 
-  /** `name` is the unit that was just finished. Small units are finished faster than anybody could read. */
+  /**
+   * `name` is the unit that was just finished, or that the import waits for. Small units are finished faster than anybody
+   * could read.
+   */
   function reportProgress(name: string, progress: FolderImportProgress): void {
-    if (progress.done % UNITS_BETWEEN_EVENTS !== 0 && Date.now() - lastReportAt <= MAX_SILENCE_MS) return;
+    const isRound = progress.done % UNITS_BETWEEN_EVENTS === 0 && progress.done !== lastDone;
+    if (!isRound && Date.now() - lastReportAt <= MAX_SILENCE_MS) return;
     lastReportAt = Date.now();
+    lastDone = progress.done;
     emitEvent("import.progress", "user", "importer", { jobId, taskId, name, ...progress });
     emitEvent("job.progress", "user", "importer", toTask({ status: "running", progress }));
   }

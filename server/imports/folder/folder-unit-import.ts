@@ -12,10 +12,11 @@ import { type FileState, findWritten, hasFileChanged, readFileStates } from "../
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import type { CatalogRow } from "../import-dedup-policy.ts";
 import { failureReason } from "../private-text.ts";
-import { findRestless } from "./files-at-rest.ts";
+import { findRestless, stillWritten } from "./files-at-rest.ts";
 import type { FolderUnitResult } from "./folder-import-adapter.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import type { FolderUnit } from "./folder-units.ts";
+import { addLateFiles } from "./late-files.ts";
 import { type CopySteps, copyFailed, copyUnitFiles } from "./unit-copy.ts";
 import type { FolderUnitDecision } from "./unit-decision.ts";
 import type { PassCheckPoint, UnitFiles } from "./unit-files.ts";
@@ -66,12 +67,15 @@ export async function prepareFolderUnit(context: UnitImportContext, decidedUnit:
   const { unit, decided, state, heldStates, planned } = decidedUnit;
   const { library, request, passCheckPoint } = context;
   await passCheckPoint();
+  const isCopied = request.storageMode !== "index";
+  // What is still being written isn't yet what it will be: neither its copy nor an answer about it would be true.
+  const lateFile = isCopied && (await addLateFiles(unit));
+  if (lateFile) throw copyFailed(lateFile, stillWritten());
   const { filePaths } = unit;
   const firstFile = filePaths[0]!;
-  const states = request.storageMode === "index" ? [] : await readStates();
-  // What is still being written isn't yet what it will be: neither its copy nor an answer about it would be true.
+  const states = isCopied ? await readStates() : [];
   const restless = findRestless(filePaths, states);
-  if (restless) throw copyFailed(restless.path, restless.reason);
+  if (restless) throw copyFailed(restless, stillWritten());
   if (!planned) {
     const isWritten = (await findWritten(filePaths, heldStates)) !== undefined;
     const hasChanged = isWritten || (await hasFileChanged(firstFile, state));
@@ -80,7 +84,7 @@ export async function prepareFolderUnit(context: UnitImportContext, decidedUnit:
   const { id } = planned;
   const { writer, close } = openNotedWriter(library, { assetId: id, operationId: id });
   try {
-    const files = await (request.storageMode === "index" ? indexUnitFiles(unit, passCheckPoint) : copyFiles());
+    const files = await (isCopied ? copyFiles() : indexUnitFiles(unit, passCheckPoint));
     const hasChanged = await hasFileChanged(firstFile, state);
     const fingerprint = hasChanged ? await fingerprintLocalFile(files.firstPath) : decided.fingerprint;
     await passCheckPoint();

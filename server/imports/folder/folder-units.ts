@@ -58,11 +58,13 @@ export function projectNameOf(groupKey: string, folderPath: string): string {
 export function describeImportUnits(units: readonly ImportUnit[]): FolderUnit[] {
   const names = nameUnits(units.map(({ projectName, filePaths }) => projectName ?? parse(filePaths[0]!).name));
   return units.map((unit, index) => {
-    const { filePaths } = unit;
     const { cleanName: name, platformId } = names[index]!;
-    const isSingleZip = filePaths.length === 1 && extensionOf(filePaths[0]!) === "zip";
-    const sourceKind = isSingleZip ? "archive" : "local";
-    const itemId = folderImportItemKey("unit", index);
-    return { ...unit, itemId, name, platformId, fileCount: filePaths.length, sourceKind };
+    return { ...unit, itemId: folderImportItemKey("unit", index), name, platformId, ...describeFiles(unit.filePaths) };
   });
+}
+
+/** What a unit says of its files. */
+export function describeFiles(filePaths: string[]): Pick<FolderUnit, "filePaths" | "fileCount" | "sourceKind"> {
+  const isSingleZip = filePaths.length === 1 && extensionOf(filePaths[0]!) === "zip";
+  return { filePaths, fileCount: filePaths.length, sourceKind: isSingleZip ? "archive" : "local" };
 }

@@ -15,8 +15,8 @@ export interface PreviewSource extends SourceFile {
 
 interface Conversion {
   result: Promise<Uint8Array>;
+  /** How many have asked for it and are still there. */
   waiting: number;
-  stop: AbortController;
 }
 
 const WORKER = "server/previews/converters/conversion-worker";
@@ -65,36 +65,33 @@ export function createPreviewConverter() {
     const known = finished.get(key);
     if (known) return known;
     hasLeft.throwIfAborted();
-    const current = underWay.get(key);
-    const conversion = current && !current.stop.signal.aborted ? current : start(key, format, source, current);
+    const conversion = underWay.get(key) ?? start(key, format, source);
     conversion.waiting += 1;
-    hasLeft.addEventListener("abort", () => leave(conversion));
+    hasLeft.addEventListener("abort", () => {
+      conversion.waiting -= 1;
+    });
     return conversion.result;
   };
 
-  /** What all have left may come to its end all the same, and that is sooner there than anything new. */
-  function start(key: string, format: ConvertibleFormat, source: PreviewSource, left?: Conversion): Conversion {
-    const stop = new AbortController();
-    const begin = () => convert(format, source, stop.signal);
-    const result = (left ? left.result.catch(begin) : begin()).then((converted) => {
-      finished.set(key, converted);
-      return converted;
-    });
-    const conversion = { result, waiting: 0, stop };
+  function start(key: string, format: ConvertibleFormat, source: PreviewSource): Conversion {
+    const conversion: Conversion = { result: convertAndKeep(), waiting: 0 };
     underWay.set(key, conversion);
-    const forget = () => void (underWay.get(key) === conversion && underWay.delete(key));
-    result.then(forget, forget);
     return conversion;
-  }
 
-  function leave(conversion: Conversion): void {
-    conversion.waiting -= 1;
-    if (conversion.waiting === 0) conversion.stop.abort(); // who comes now needs a new one
+    async function convertAndKeep(): Promise<Uint8Array> {
+      try {
+        const converted = await convert(format, source, () => conversion.waiting > 0);
+        finished.set(key, converted);
+        return converted;
+      } finally {
+        underWay.delete(key);
+      }
+    }
   }
 }
 
-function convert(format: ConvertibleFormat, { path, entry, sizeBytes }: PreviewSource, signal: AbortSignal) {
+function convert(format: ConvertibleFormat, { path, entry, sizeBytes }: PreviewSource, isWanted: () => boolean) {
   const run = OWN_THREADS[format] ?? runConversion;
   const timeoutMs = run === runSolidConversion ? solidTimeout(sizeBytes) : undefined;
-  return run({ timeoutMs, signal }, format, { path, entry });
+  return run({ timeoutMs, isWanted }, format, { path, entry });
 }

@@ -110,6 +110,7 @@ test("a library that comes again is recognised, also what was saved from one pag
   putItem(libraryPath, "B", { url }, "changed");
   putItem(libraryPath, "E", { name: "item a" }); // another picture with a title that this library has
   db.exec("INSERT INTO models (id, name) VALUES ('older', 'Item F')");
+  db.exec("INSERT INTO models (id, name, storageMode) VALUES ('in place', 'item a', 'index')"); // it keeps no copy out
   putItem(libraryPath, "F", {});
   const expected = ["reused", "review", "reused", "reused", "create", "review"];
   expect(decisionsOf((await ask(PREFLIGHT, { libraryPath })).body)).toEqual(expected);
@@ -117,7 +118,7 @@ test("a library that comes again is recognised, also what was saved from one pag
   expect(body).toMatchObject({ imported: 1, reused: 3, review: 2, collection: { name: "My Refs", created: false } });
   const reasons = body.files.map(({ reason }: { reason: string }) => reason);
   expect(reasons).toEqual([null, "same_source_changed", null, null, null, "same_name_different_content"]);
-  expect(db.prepare("SELECT count(*) FROM models").pluck().get()).toBe(5);
+  expect(db.prepare("SELECT count(*) FROM models").pluck().get()).toBe(6);
   expect(db.prepare("SELECT count(*) FROM collections").pluck().get()).toBe(1);
 });
 

@@ -236,11 +236,28 @@ test("a project of which a file is saved right after its copy comes with what wa
   expect(listVisible(DIRS.downloads)).toEqual([folder]);
 });
 
+test("a project into whose folder files are still being copied comes with all of them", async () => {
+  const { put, importFolder, listAssets } = await startImports((count) => {
+    if (count !== 1) return;
+    put("Kit/a.stl");
+    put("Kit/parts/c.stl");
+  });
+  put("first.stl");
+  put("Kit/b.stl");
+  put("Other/d.stl");
+  expect(await importFolder()).toMatchObject({ imported: 3 });
+  expect(listAssets().map(({ name, files }) => [name, files.length])).toEqual([
+    ["first", 1],
+    ["Other", 1],
+    ["Kit", 3],
+  ]);
+});
+
 test("a project that is written to all the time fails after a minute, and says which file it was", async () => {
   const start = Date.now();
   let clockMs = 0;
   vi.spyOn(Date, "now").mockReturnValue(start);
-  vi.spyOn(performance, "now").mockImplementation(() => (clockMs += 1000));
+  vi.spyOn(performance, "now").mockImplementation(() => (clockMs += 20_000));
   onTestFinished(() => void vi.restoreAllMocks());
   const { put, importFolder, listAssets, previews } = await startImports();
   put("Kit/a.stl");
