@@ -22,15 +22,22 @@ function writeDecimalPoints(numbers: XmlElement): void {
   if (text.includes(",") && !/[.,]\d*[.,]/.test(text)) numbers.textContent = text.replaceAll(",", ".");
 }
 
-/** Of polygons with an element each, the loader sees the last one only; of a list it sees all. */
+/**
+ * Of polygons with an element each, the loader sees the last one only; of a list it sees all. A hole follows its face there,
+ * with a negative number of corners.
+ */
 function listPolygons(polygons: XmlElement): void {
   const inputs = polygons.getElementsByTagName("input");
   const numbersPerCorner = 1 + Math.max(0, ...inputs.map((input) => Number(input.getAttribute("offset"))));
-  const faces = polygons.getElementsByTagName("p").map(({ textContent }) => textContent.trim());
-  const cornerCounts = faces.map((face) => face.split(/\s+/).length / numbersPerCorner);
+  const rings = polygons.getElementsByTagName("*").filter(({ nodeName }) => nodeName === "p" || nodeName === "h");
+  const texts = rings.map(({ textContent }) => textContent.trim());
+  const cornerCounts = texts.map((text, index) => {
+    const corners = text.split(/\s+/).length / numbersPerCorner;
+    return rings[index]!.nodeName === "h" ? -corners : corners;
+  });
   polygons.nodeName = "polylist";
-  polygons.setAttribute("count", String(faces.length));
-  polygons.childNodes = [...inputs, listOf("vcount", cornerCounts), listOf("p", faces)];
+  polygons.setAttribute("count", String(texts.length));
+  polygons.childNodes = [...inputs, listOf("vcount", cornerCounts), listOf("p", texts)];
 }
 
 function listOf(nodeName: string, values: readonly unknown[]): XmlElement {

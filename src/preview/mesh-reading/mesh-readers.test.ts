@@ -1,10 +1,12 @@
 import { expect, test } from "vitest";
 import { BOX_SIZE, MODEL_FILES } from "../../../testing/model-files.ts";
 import { type MeshFormat, readSurfaces } from "./mesh-readers.ts";
+import { packMeshes } from "./pack-mesh.ts";
 
-const colladaWith = (polygons: string, nodes: string) => `<?xml version="1.0"?>
+const RECTANGLE = "0,0 0,0 0,0 4,5 0,0 0,0 4,5 2,5 0,0 0,0 2,5 0,0";
+const colladaWith = (polygons: string, nodes: string, points = RECTANGLE) => `<?xml version="1.0"?>
 <COLLADA version="1.4.1"><asset/><library_geometries><geometry id="1,5"><mesh>
-  <source id="s"><float_array id="a" count="12">0,0 0,0 0,0 4,5 0,0 0,0 4,5 2,5 0,0 0,0 2,5 0,0</float_array>
+  <source id="s"><float_array id="a" count="12">${points}</float_array>
     <technique_common><accessor source="#a" count="4" stride="3"/></technique_common></source>
   <vertices id="v"><input semantic="POSITION" source="#s"/></vertices>
   ${polygons}</mesh></geometry></library_geometries>
@@ -66,7 +68,7 @@ const files: Record<string, File> = {
   },
   "an STL text that is in capital letters but for its frame": {
     format: "stl",
-    content: `solid part\n  ${facet}\nendsolid part\n`,
+    content: `solid a facet of it\n  ${facet}\nendsolid\n`,
     parts: { "": 1 },
   },
   "a binary STL that begins like a text": { format: "stl", content: binaryStl, parts: { "": 1 } },
@@ -104,5 +106,41 @@ for (const [name, { format, content, parts, reach = 4.5 }] of Object.entries(fil
     ]);
     expect(Object.fromEntries(triangles)).toEqual(parts);
     for (const { positions } of surfaces) expect(Math.max(...positions)).toBe(reach);
+  });
+}
+
+/** The corners of an L, then those of a window in it. */
+const L = ["4 0 0", "4 1 0", "1 1 0", "1 4 0", "0 4 0", "0 0 0", "2 .2 0", "2 .7 0", "3 .7 0", "3 .2 0"];
+const outlined: Record<string, { format: MeshFormat; content: string; area: number }> = {
+  "an OBJ face": { format: "obj", content: `${L.map((point) => `v ${point}\n`).join("")}f 1 2 3 4 -6 -5`, area: 7 },
+  "a PLY face": {
+    format: "ply",
+    content: `ply\nformat ascii 1.0\nelement vertex 10\nproperty float x\nproperty float y\nproperty float z
+element face 1\nproperty list uchar int vertex_index\nend_header\n${L.join("\n")}\n6 0 1 2 3 4 5\n`,
+    area: 7,
+  },
+  "a COLLADA face with a hole": {
+    format: "dae",
+    content: colladaWith(
+      `<polygons count="2"><input semantic="VERTEX" source="#v" offset="0"/>
+      <ph><p>0 1 2 3 4 5</p><h>6 7 8 9</h></ph><p>6 7 8</p></polygons>`,
+      `<node id="n">${body}</node>`,
+      L.join(" "),
+    ),
+    area: 7 - 0.5 + 0.25,
+  },
+};
+
+for (const [name, { format, content, area }] of Object.entries(outlined)) {
+  test(`${name} is filled up to its outline`, async () => {
+    const bytes = new Uint8Array(Buffer.from(content)).buffer;
+    const { positions, indices } = packMeshes(await readSurfaces(format, bytes, "")).meshes[0]!;
+    const corners = Array.from(indices, (row) => positions.subarray(row * 3));
+    let sum = 0;
+    for (let at = 0; at < corners.length; at += 3) {
+      const [a, b, c] = corners.slice(at, at + 3);
+      sum += Math.abs((b![0]! - a![0]!) * (c![1]! - a![1]!) - (b![1]! - a![1]!) * (c![0]! - a![0]!)) / 2;
+    }
+    expect(sum).toBeCloseTo(area);
   });
 }

@@ -1,8 +1,10 @@
-import { MeshBasicMaterial, type Object3D } from "three";
+import { MeshBasicMaterial } from "three";
 import { companionUrl } from "../preview-address.ts";
 import { parseCollada } from "./collada-document.ts";
+import { cutFaces } from "./collada-faces.ts";
 import { hideRecords } from "./fbx-records.ts";
 import { readBuffersInside } from "./gltf-buffers.ts";
+import { readObj } from "./obj-file.ts";
 import type { Surface } from "./packed-mesh.ts";
 import { readMeshParts } from "./packed-parts.ts";
 import { fetchByPage } from "./page-files.ts";
@@ -21,12 +23,7 @@ const MESH_READERS = {
     return [surfaceOfGeometry(new STLLoader().parse(readUnusualStlText(bytes) ?? bytes))];
   },
   ply: async (bytes) => [readPly(bytes)],
-  obj: async (bytes) => {
-    const { OBJLoader } = await import("three/addons/loaders/OBJLoader.js");
-    // To the loader, an object with a single loose line or point is nothing but lines or points.
-    const text = textOf(bytes).replace(/^([ \t]*)[lp](?=[ \t])/gm, "$1#");
-    return surfacesOfObject(new OBJLoader().parse(text), { keepsNormals: /^\s*vn\s/m.test(text) });
-  },
+  obj: async (bytes) => readObj(textOf(bytes)),
   "3ds": async (bytes) => {
     const { TDSLoader } = await import("three/addons/loaders/TDSLoader.js");
     return surfacesOfObject(new TDSLoader().parse(bytes, ""));
@@ -39,17 +36,7 @@ const MESH_READERS = {
   },
   glb: readGltf,
   gltf: readGltf,
-  dae: async (bytes) => {
-    const { ColladaLoader } = await import("three/addons/loaders/ColladaLoader.js");
-    // The loader asks for a parser that only pages have.
-    const DOMParser = class {
-      parseFromString = parseCollada;
-    };
-    Object.assign(globalThis, { DOMParser });
-    const collada = new ColladaLoader().parse(textOf(bytes), "");
-    if (!collada) throw new Error("No COLLADA document");
-    return surfacesOfObject(inOwnUnits(collada.scene), { keepsNormals: true });
-  },
+  dae: readCollada,
   usd: readUsd,
   usda: readUsd,
   usdc: readUsd,
@@ -77,18 +64,34 @@ async function readGltf(bytes: ArrayBuffer, address: string): Promise<Iterable<S
   return surfacesOfObject(scene, { keepsNormals: true });
 }
 
+async function readCollada(bytes: ArrayBuffer): Promise<Iterable<Surface>> {
+  const [{ ColladaParser }, { ColladaComposer }] = await Promise.all([
+    import("three/addons/loaders/collada/ColladaParser.js"),
+    import("three/addons/loaders/collada/ColladaComposer.js"),
+  ]);
+  // The loader asks for a parser that only pages have.
+  const DOMParser = class {
+    parseFromString = parseCollada;
+  };
+  Object.assign(globalThis, { DOMParser });
+  const content = new ColladaParser().parse(textOf(bytes));
+  if (!content) throw new Error("No COLLADA document");
+  const { asset, collada, library } = content;
+  for (const geometry of Object.values(library.geometries)) cutFaces(geometry);
+  const { scene } = new ColladaComposer(library, collada).compose();
+  if (asset.upAxis === "Z_UP") scene.rotateX(-Math.PI / 2);
+  return surfacesOfObject(scene, { keepsNormals: true });
+}
+
 async function readUsd(bytes: ArrayBuffer): Promise<Iterable<Surface>> {
   const { USDLoader } = await import("three/addons/loaders/USDLoader.js");
   // Where a file has none, the loader makes up some that round off every edge.
   const keepsNormals = new TextDecoder("latin1").decode(bytes).includes("normals");
   const settings: ObjectSettings = { keepsNormals, nameless: (index) => `mesh_${index}` };
-  return surfacesOfObject(inOwnUnits(new USDLoader().parse(bytes)), settings);
-}
-
-/** These loaders turn everything into metres; here the file's own figures count as millimetres, as in other formats. */
-function inOwnUnits(scene: Object3D): Object3D {
+  const scene = new USDLoader().parse(bytes);
+  // The loader turns everything into metres; here the file's own figures count as millimetres, as in other formats.
   scene.scale.setScalar(1);
-  return scene;
+  return surfacesOfObject(scene, settings);
 }
 
 function textOf(bytes: ArrayBuffer): string {

@@ -1,3 +1,4 @@
+import { trianglesOfFace } from "./face-triangles.ts";
 import type { Surface } from "./packed-mesh.ts";
 
 type NumberName = "Int8" | "Uint8" | "Int16" | "Uint16" | "Int32" | "Uint32" | "Float32" | "Float64";
@@ -58,7 +59,7 @@ export function readPly(bytes: ArrayBuffer): Surface {
   const indices: number[] = [];
   for (const element of elements) {
     if (element.name === "vertex") positions = readPoints(element, next);
-    else readFaces(element, next, indices);
+    else readFaces(element, next, positions, indices);
   }
   return { name: "", positions, indices };
 }
@@ -106,21 +107,16 @@ function readPoints({ count, properties }: PlyElement, next: NextNumber): Float3
   return positions;
 }
 
-/** Cuts each face into triangles around its first corner. Other elements are only passed over. */
-function readFaces({ name, count, properties }: PlyElement, next: NextNumber, indices: number[]): void {
-  for (let row = 0; row < count; row++) {
-    for (const property of properties) {
+/** Cuts each face into triangles. Other elements are only passed over. */
+function readFaces(element: PlyElement, next: NextNumber, positions: Float32Array, indices: number[]): void {
+  for (let row = 0; row < element.count; row++) {
+    for (const property of element.properties) {
       if (!property.countType) next(property.type);
-      else if (name !== "face" || !/^vertex_ind(ex|ices)$/.test(property.name)) skipList(property, next);
+      else if (element.name !== "face" || !/^vertex_ind(ex|ices)$/.test(property.name)) skipList(property, next);
       else {
-        const corners = next(property.countType);
-        const first = corners > 0 ? next(property.type) : 0;
-        let last = corners > 1 ? next(property.type) : 0;
-        for (let corner = 2; corner < corners; corner++) {
-          const vertex = next(property.type);
-          indices.push(first, last, vertex);
-          last = vertex;
-        }
+        const outline: number[] = [];
+        for (let left = next(property.countType); left > 0; left--) outline.push(next(property.type));
+        for (const corner of trianglesOfFace(positions, outline)) indices.push(outline[corner]!);
       }
     }
   }

@@ -6,6 +6,6 @@ export function readUnusualStlText(bytes: ArrayBuffer): string | null {
   const decode = (part: ArrayBuffer) => new TextDecoder().decode(part);
   const beginning = decode(bytes.slice(0, 1000));
   const isText = /^\s*solid/i.test(beginning) && !beginning.includes("\0");
-  const isUsual = /^solid[\s\S]*?\sfacet\s/.test(beginning);
+  const isUsual = /^solid[\s\S]*?\sfacet\s+normal\s/.test(beginning);
   return isText && !isUsual ? decode(bytes).trimStart().toLowerCase() : null;
 }
