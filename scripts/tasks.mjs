@@ -8,10 +8,11 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
-  rmSync,
   statSync,
+  unlinkSync,
   writeFileSync,
 } from "node:fs";
+import { rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { gatherDocuments } from "./gather-documents.mjs";
@@ -68,7 +69,7 @@ async function placeSqlite() {
     try {
       return await node("-e", "new (require('better-sqlite3'))(':memory:').close()");
     } catch {
-      rmSync(kept); // it doesn't fit this system
+      unlinkSync(kept); // it doesn't fit this system
     }
   }
   await npm("rebuild", "better-sqlite3");
@@ -105,13 +106,14 @@ function sourcesKey() {
 async function build() {
   const key = sourcesKey();
   if (readKey("dist/.built") === key) return;
-  rmSync("dist", { recursive: true, force: true, maxRetries: 5 }); // a module that was removed must not live on here
+  // A module that was removed must not live on here. `rmSync` would overlook it on Windows, if the path has a "ü".
+  await rm("dist", { recursive: true, force: true, maxRetries: 5 });
   await Promise.all([
     compile("node"),
     compile("web"),
     node("node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"),
   ]);
-  gatherDocuments();
+  await gatherDocuments();
   await node("scripts/build-plugins.mjs");
   await node("scripts/write-build-manifest.mjs");
   writeFileSync("dist/.built", key);

@@ -1,8 +1,9 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { outliveTerminal } from "./core/closed-terminal.ts";
 import { explainRefusal } from "./core/start-refusal.ts";
+import { removeWhenFree } from "./files/scanned-files.ts";
 import { startServer } from "./server.ts";
 
 outliveTerminal();
@@ -30,6 +31,6 @@ try {
 function passingDataFolder(): string {
   if (!isTestDb) throw new Error("PLIVORA_DATA_DIR names no folder: start with `npm start`, which chooses one.");
   const folder = mkdtempSync(join(tmpdir(), "plivora-test-server-"));
-  process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
+  process.on("exit", () => removeWhenFree(folder, { recursive: true }));
   return folder;
 }

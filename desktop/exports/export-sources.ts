@@ -1,17 +1,8 @@
-import {
-  closeSync,
-  mkdirSync,
-  openSync,
-  readdirSync,
-  readSync,
-  realpathSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { closeSync, mkdirSync, openSync, readdirSync, readSync, realpathSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isWithin } from "../../server/files/contained-path.ts";
 import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
+import { removeWhenFree } from "../../server/files/scanned-files.ts";
 import { createJobRunner } from "../../server/files/worker-jobs.ts";
 import { type PublicError, publicError } from "./export-failures.ts";
 import { listReplacedFiles } from "./older-export.ts";
@@ -70,7 +61,7 @@ function copyNextPiece(downloads: string, source: ExportSource, target: string, 
     requireUnchanged(downloads, source);
     return piece.length;
   } catch (error) {
-    rmSync(target, { force: true });
+    removeWhenFree(target);
     throw error;
   }
 }

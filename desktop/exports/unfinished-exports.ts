@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { tryParse } from "../../server/db/asset-record.ts";
 import { syncFolders } from "../../server/files/disk-sync.ts";
+import { removeWhenFree } from "../../server/files/scanned-files.ts";
 import { isTaken } from "./export-destination.ts";
 
 /** What an export leaves in the user's folder when it is broken off. */
@@ -64,8 +65,8 @@ export function undoUnfinishedExports(data: string): void {
       // A note that was cut off itself names nothing that is there: it comes first.
       const unfinished = tryParse<UnfinishedExport | null>(readFileSync(note, "utf8"), null);
       if (unfinished && !existsSync(dirname(unfinished.staging))) continue; // its drive may come back
-      if (unfinished) rmSync(settle(unfinished), { recursive: true, force: true });
-      rmSync(note);
+      if (unfinished) removeWhenFree(settle(unfinished), { recursive: true });
+      removeWhenFree(note);
     } catch {
       // The folder can't be changed now. A later start tries again.
     }
@@ -80,7 +81,7 @@ function noteUnfinished(data: string, unfinished: UnfinishedExport): () => void 
   } catch {
     // The library's disk may be full, and the export just what makes room there.
   }
-  return () => rmSync(note, { force: true });
+  return () => removeWhenFree(note);
 }
 
 /** Gives the older export its place again, unless the new one has it. Answers what is left to be removed. */

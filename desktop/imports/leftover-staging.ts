@@ -1,5 +1,6 @@
-import { readdirSync, rmSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { removeWhenFree } from "../../server/files/scanned-files.ts";
 
 /** How the temporary folders begin in which copies wait for their import. */
 export const STAGING_PREFIXES = {
@@ -12,7 +13,7 @@ export function removeLeftoverStaging(tempFolder: string): void {
   const isStaging = new RegExp(`^(${Object.values(STAGING_PREFIXES).join("|")})[A-Za-z0-9]{6}$`);
   for (const name of readdirSync(tempFolder).filter((name) => isStaging.test(name))) {
     try {
-      rmSync(join(tempFolder, name), { recursive: true, force: true });
+      removeWhenFree(join(tempFolder, name), { recursive: true });
     } catch {
       // Another user's, or still in use: it costs space, but not this start.
     }

@@ -91,7 +91,10 @@ test("after a crash, what was kept of a saved version stays", async () => {
 
 test("after a power failure that takes back the last renames, the rows still find what they name", async () => {
   const { db, downloaded, cover, list, startAgain, endWithin } = openLibraryFolder();
-  await endWithin((writer) => void writer.stageDirectory(downloaded("site_Castle")), "castle");
+  await endWithin((writer) => {
+    const staged = writer.stageDirectory(downloaded("site_Castle"));
+    renameSync(staged, staged.replace(/part$/, "PART")); // as it is called on Windows for a moment
+  }, "castle");
   await endWithin(async (writer) => {
     putFile(join(writer.stageDirectory(downloaded("site_Dragon")), "a.stl"), "mesh");
     writeFileSync(writer.stageFile(cover("dragon.png")), "picture");

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, renameSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATimeByKey } from "../../common/one-at-a-time.ts";
@@ -9,6 +9,7 @@ import { findOwnFile, isManagedFolder } from "../files/asset-files.ts";
 import { safeJoin } from "../files/contained-path.ts";
 import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
 import { hashFileSHA256 } from "../files/local-file-identity.ts";
+import { removeWhenFree } from "../files/scanned-files.ts";
 import { writeContent } from "./files/file-content.ts";
 import { dropNotes, type NotedFile, type NotedFolders, openNotedWriter, readNotes } from "./unfinished-notes.ts";
 import { isOfKeptVersion } from "./versions/kept-files.ts";
@@ -136,7 +137,7 @@ function endRenaming({ db, DIRS }: Library, assetId: string): void {
 function removeStaged(DIRS: NotedFolders, operationIds: ReadonlySet<string>): void {
   for (const folder of [DIRS.downloads, DIRS.covers].filter((one) => existsSync(one))) {
     for (const name of readdirSync(folder)) {
-      if (operationIds.has(/^\..*\.([\w-]+)\.part$/.exec(name)?.[1] ?? "")) remove(join(folder, name));
+      if (operationIds.has(/^\..*\.([\w-]+)\.part$/i.exec(name)?.[1] ?? "")) remove(join(folder, name));
     }
   }
 }
@@ -180,6 +181,6 @@ function describeReplaced({ db, DIRS }: Library, assetId: string, path: string):
 /** What can't be removed disturbs nobody: that is no reason to fail a start. */
 function remove(path: string): void {
   try {
-    rmSync(path, { recursive: true, force: true });
+    removeWhenFree(path, { recursive: true });
   } catch {}
 }

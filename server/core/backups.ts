@@ -1,10 +1,10 @@
-import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { vacuumBackup } from "../db/sqlite-filename.ts";
 import { syncFolders } from "../files/disk-sync.ts";
-import { renameWhenFree } from "../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFree } from "../files/scanned-files.ts";
 import { createJobRunner } from "../files/worker-jobs.ts";
 import type { BackupJobs } from "./backup-worker.ts";
 import type { AppLog } from "./logs.ts";
@@ -83,7 +83,7 @@ async function copyLibrary(db: Database, backupDir: string, name: string): Promi
 
 function removeUnfinishedCopies(backupDir: string): void {
   for (const unfinished of readdirSync(backupDir).filter((name) => UNFINISHED_COPY.test(name))) {
-    rmSync(join(backupDir, unfinished), { force: true });
+    removeWhenFree(join(backupDir, unfinished));
   }
 }
 
@@ -95,7 +95,7 @@ function removeOldDailyCopies(backupDir: string, justMade: string): void {
     .reverse();
   for (const name of newestFirst.slice(KEPT_DAILY_COPIES - 1)) {
     try {
-      rmSync(join(backupDir, name));
+      removeWhenFree(join(backupDir, name));
     } catch {
       // Still open somewhere: the next daily copy tries again.
     }

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { accessSync, constants, existsSync, mkdirSync, readdirSync, rmSync, statSync } from "node:fs";
+import { accessSync, constants, existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { renameWhenFree } from "../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFree } from "../files/scanned-files.ts";
 import { isLegacyImportDue } from "./legacy-library.ts";
 import { hasBaseSchema } from "./migrations/base-schema.ts";
 import { MIGRATIONS } from "./migrations/index.ts";
@@ -103,7 +103,7 @@ export async function backupPreMigration(reader: Database.Database, backupDir: s
     await renameWhenFree(workingPath, finalPath);
     return finalPath;
   } catch (error) {
-    rmSync(workingPath, { force: true });
+    removeWhenFree(workingPath);
     throw error;
   }
 }

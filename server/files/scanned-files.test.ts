@@ -1,5 +1,8 @@
+import { existsSync, readdirSync, symlinkSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
-import { whenScanned, whenScannedSync } from "./scanned-files.ts";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { removeWhenFree, whenScanned, whenScannedSync } from "./scanned-files.ts";
 
 const PATIENCE_MS = [0, 0, 0];
 
@@ -21,3 +24,14 @@ for (const { what, times, code, answer, tries } of refusals) {
     }
   });
 }
+
+test("a folder goes with all that is in it, but only where that is meant, and links lead nowhere", () => {
+  const folder = createTestFolder();
+  const own = putFile(join(folder, "own/a.stl"));
+  putFile(join(folder, "尺寸/ü/b.stl"));
+  symlinkSync(join(folder, "own"), join(folder, "尺寸/link"));
+  expect(() => removeWhenFree(join(folder, "尺寸"))).toThrow();
+  removeWhenFree(join(folder, "尺寸"), { recursive: true });
+  removeWhenFree(join(folder, "gone"), { recursive: true });
+  expect([readdirSync(folder), existsSync(own)]).toEqual([["own"], true]);
+});

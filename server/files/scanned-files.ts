@@ -1,17 +1,16 @@
-import { renameSync, rmSync } from "node:fs";
+import { lstatSync, readdirSync, renameSync, rmdirSync, unlinkSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
 const isWindows = process.platform === "win32";
-/** What Windows says of something that another program has open. */
-const HELD: readonly unknown[] = ["EPERM", "EACCES", "EBUSY"];
+/** What Windows says of something that another program has open, or of a folder that such a file is just leaving. */
+const HELD: readonly unknown[] = ["EPERM", "EACCES", "EBUSY", "ENOTEMPTY"];
 /** Together a second. Mostly a few hundredths of one are enough. Elsewhere a refusal stays, and nobody waits. */
 const WAITS_MS = isWindows ? [10, 20, 40, 80, 150, 300, 400] : [];
-/** Each wait is that much longer than the one before. */
-const RETRIES = isWindows ? { maxRetries: 5, retryDelay: 20 } : {};
 
 /**
  * Does something with a new file. On Windows virus scanners look into each for a moment, and meanwhile others may not be
- * able to open it, and neither it nor the folders that it lies in can be renamed.
+ * able to open it, and neither it nor the folders that it lies in can be renamed or removed.
  */
 export async function whenScanned<Result>(work: () => Result, waitsMs: readonly number[] = WAITS_MS): Promise<Result> {
   for (const waitMs of waitsMs) {
@@ -48,17 +47,25 @@ export const renameWhenFreeSync = (from: string, to: string) => whenScannedSync(
 export async function untilFree(path: string): Promise<void> {
   if (!isWindows) return;
   const sameToWindows = path.replace(/part$/, "PART");
-  try {
-    await renameWhenFree(path, sameToWindows);
-    renameWhenFreeSync(sameToWindows, path);
-  } catch {
-    // Whoever needs it to be free meets the reason.
-  }
+  await whenScanned(() => {
+    renameSync(path, sameToWindows);
+    renameSync(sameToWindows, path);
+  }).catch(() => {}); // whoever needs it to be free meets the reason
 }
 
-/** What is looked into can't be removed, either. The whole thread waits. */
+/**
+ * Removes what is there, if anything. The whole thread waits. `rmSync` of Node.js 23 and newer doesn't, and on Windows it
+ * passes over every path with letters beyond English, which may be the user's own name, without a word.
+ */
 export function removeWhenFree(path: string, { recursive = false } = {}): void {
-  rmSync(path, { recursive, force: true, ...RETRIES });
+  try {
+    if (recursive && lstatSync(path).isDirectory()) {
+      for (const name of readdirSync(path)) removeWhenFree(join(path, name), { recursive });
+      whenScannedSync(() => rmdirSync(path));
+    } else whenScannedSync(() => unlinkSync(path));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
+  }
 }
 
 function isHeld(error: unknown): boolean {

@@ -1,9 +1,13 @@
 import { randomUUID } from "node:crypto";
-import { readdirSync, rmSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { join } from "node:path";
+import { removeWhenFree } from "./scanned-files.ts";
 
-/** As `temporaryPath` names them; a download that goes there has an ending of its own until it is whole. */
-const TEMPORARY_NAME = /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.part(\.part)?$/;
+/**
+ * As `temporaryPath` names them, and `untilFree` for a moment. A download that goes there has an ending of its own until it
+ * is whole.
+ */
+const TEMPORARY_NAME = /^\.[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.part(\.part)?$/i;
 
 /** A hidden path in a folder, for a file that gets its name when it is whole. */
 export function temporaryPath(folder: string): string {
@@ -13,5 +17,5 @@ export function temporaryPath(folder: string): string {
 /** Removes what the end of the previous process has left of such files. Due before this one writes any. */
 export function removeTemporaryFiles(folder: string): void {
   const names = readdirSync(folder).filter((name) => TEMPORARY_NAME.test(name));
-  for (const name of names) rmSync(join(folder, name), { force: true });
+  for (const name of names) removeWhenFree(join(folder, name));
 }

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, rmSync, statSync } from "node:fs";
+import { existsSync, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, extname, join, resolve } from "node:path";
 import { isPlainRecord } from "../../common/exact-record.ts";
@@ -8,7 +8,7 @@ import { makeFolder } from "../core/managed-folders.ts";
 import { createFileCopier } from "../files/file-copy.ts";
 import { freeNameWithNumber } from "../files/free-name.ts";
 import { replaceFile } from "../files/replace-file.ts";
-import { renameWhenFree } from "../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFree } from "../files/scanned-files.ts";
 
 const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
   [".jpg", "image/jpeg"],
@@ -105,7 +105,7 @@ async function copyOver(source: string, target: string): Promise<void> {
     await copyFile(source, arrival);
     await renameWhenFree(arrival, target);
   } finally {
-    rmSync(arrival, { force: true });
+    removeWhenFree(arrival);
   }
 }
 

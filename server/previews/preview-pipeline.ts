@@ -1,11 +1,10 @@
-import { rmSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { IS_KEPT } from "../db/asset-record.ts";
 import { prepared } from "../db/prepared.ts";
-import { renameWhenFreeSync, untilFree } from "../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFreeSync, untilFree } from "../files/scanned-files.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
 import { findCoverInThread } from "./cover-thread.ts";
@@ -111,7 +110,7 @@ export async function runPreviewPipeline(request: PreviewPipelineRequest): Promi
     if (db && (!former || wasMadeHere)) setCover(db, modelId, coverFile);
     // The clip of a video would play over the picture of another file.
     const outdated = wasMadeHere ? [former, clipOf(modelId)].filter((name) => name !== coverFile) : [];
-    for (const name of outdated) rmSync(join(coversDir, name), { force: true });
+    for (const name of outdated) removeWhenFree(join(coversDir, name));
     if (generateHover && VIDEO_EXTS.includes(extname(filePath).toLowerCase())) {
       const isWanted = () => !db || findCover(db, modelId) === coverFile;
       setImmediate(() => generateHoverPreview(filePath, coversDir, modelId, isWanted));
@@ -120,7 +119,7 @@ export async function runPreviewPipeline(request: PreviewPipelineRequest): Promi
   } catch {
     return null;
   } finally {
-    rmSync(unfinished, { force: true });
+    removeWhenFree(unfinished);
   }
 }
 
@@ -164,7 +163,7 @@ export function generateHoverPreview(
     } catch {
       return null; // a cover does without
     } finally {
-      rmSync(unfinished, { force: true });
+      removeWhenFree(unfinished);
     }
   });
 }

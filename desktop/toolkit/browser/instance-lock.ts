@@ -1,17 +1,14 @@
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { rmSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { setTimeout as wait } from "node:timers/promises";
-import { claimDataFolder } from "../../../server/core/data-folder-claim.ts";
+import { removeWhenFree } from "../../../server/files/scanned-files.ts";
 
 const MAX_DATA_LENGTH = 4096;
-/** How long a launch that is just starting may take to listen. */
-const TRIES_TO_TELL = 50;
-const PAUSE_MS = 100;
+/** The longest path that a Mac takes for a socket. Its usual folder for temporary files has 49 of them. */
+const MAX_PATH_BYTES = 103;
 
 /**
  * Takes the lock that belongs to a folder, or hands the data to the process that holds it. The lock is free when
@@ -27,17 +24,11 @@ export async function takeInstanceLock(
   const { address, isFile } = lockAddress(folder, platform);
   // Asked first, since not every system refuses a second listener.
   if (await handOver(address, data)) return false;
-  const release = isFile ? clearFile(folder, address) : () => {};
-  if (release && (await hold(address, onSecondInstance, released))) {
-    released.addEventListener("abort", release); // after the server's own, which removes its file
-    return true;
-  }
-  release?.();
-  // Another process was faster. One that has just taken the file may not listen yet.
-  for (let tries = release ? 1 : TRIES_TO_TELL; !(await handOver(address, data)) && tries > 1; tries--) {
-    await wait(PAUSE_MS);
-  }
-  return false;
+  if (await hold(address, onSecondInstance, released)) return true;
+  if ((await handOver(address, data)) || !isFile) return false; // another process was faster
+  // Its holder was killed. Should two launches find that out in the same moment, the later one meets a port in use.
+  removeWhenFree(address);
+  return hold(address, onSecondInstance, released);
 }
 
 /** A pipe on Windows and an abstract socket on Linux are names alone. Others know only sockets with a file. */
@@ -45,23 +36,8 @@ function lockAddress(folder: string, platform: NodeJS.Platform): { address: stri
   const name = `plivora-${createHash("sha256").update(folder).digest("hex").slice(0, 32)}`;
   if (platform === "win32") return { address: `\\\\.\\pipe\\${name}`, isFile: false };
   if (platform === "linux") return { address: `\0${name}`, isFile: false };
-  // A Mac takes 103 bytes. Its folder for temporary files, which only the user can enter, has 49 of them.
-  return { address: join(tmpdir(), name), isFile: true };
-}
-
-/**
- * Takes away the file that a killed holder has left, which would keep everybody from listening. Of several launches only one
- * may do so, else the second would take away that of the first. Null when it is another; else how to let the next one do it.
- */
-function clearFile(folder: string, address: string): (() => void) | null {
-  try {
-    const release = claimDataFolder(folder);
-    rmSync(address, { force: true });
-    return release;
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "DESKTOP_SINGLE_INSTANCE_REJECTED") throw error;
-    return null;
-  }
+  const path = join(tmpdir(), name);
+  return { address: Buffer.byteLength(path) > MAX_PATH_BYTES ? join("/tmp", name) : path, isFile: true };
 }
 
 /** False when nobody listens. */

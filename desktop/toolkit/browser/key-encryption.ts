@@ -3,7 +3,7 @@ import type { OsEncryption } from "../../../server/core/secret-store.ts";
 
 /** Where the system keeps our keys for the user. */
 export interface KeyStore {
-  /** The keys that can be had without a question. Fails where there is no such place. */
+  /** The keys that can be had at the start, if possible without a question. Fails where there is no such place. */
   findKeys(): Promise<Buffer[]>;
   /**
    * Opens what is locked, and makes the first key; answers at least one. The user may be asked for a password, and the
@@ -17,8 +17,6 @@ export const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** The start may have to wait for the keys. A keyring needs less than half a second. */
-export const LONGEST_SEARCH_MS = 5000;
 /** Time to type a password, or to think of one for a new keyring. */
 export const LONGEST_QUESTION_MS = 60_000;
 

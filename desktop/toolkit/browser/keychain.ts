@@ -3,13 +3,7 @@ import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { text } from "node:stream/consumers";
 import { environmentForOutsidePrograms } from "../../../server/core/outside-programs.ts";
-import {
-  KEY_BYTES,
-  type KeyStore,
-  keyringStaysClosed,
-  LONGEST_QUESTION_MS,
-  LONGEST_SEARCH_MS,
-} from "./key-encryption.ts";
+import { KEY_BYTES, type KeyStore, keyringStaysClosed, LONGEST_QUESTION_MS } from "./key-encryption.ts";
 
 /** The user's keychain on a Mac, which the program `security` reaches. */
 export const keychain: KeyStore = { findKeys, unlockKeys };
@@ -22,12 +16,15 @@ const NOT_FOUND = 44;
 /** A question wasn't allowed, got a wrong password, or was closed. */
 const STAYS_LOCKED: readonly unknown[] = [36, 51, 128];
 
-/** Mostly without a question: the keychain is opened by the user's login. If it is locked, the system asks by itself. */
+/**
+ * Mostly without a question: the keychain is opened by the user's login. If it is locked, the system asks by itself, and the
+ * start leaves time for the answer.
+ */
 async function findKeys(): Promise<Buffer[]> {
   const search = spawn("security", READ_KEY, {
     env: environmentForOutsidePrograms(),
     stdio: ["ignore", "pipe", "ignore"],
-    timeout: LONGEST_SEARCH_MS,
+    timeout: LONGEST_QUESTION_MS,
   });
   const [[exitCode, signal], found] = await Promise.all([once(search, "close"), text(search.stdout)]);
   if (exitCode === 0) return [readKey(found)];

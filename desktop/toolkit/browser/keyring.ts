@@ -3,19 +3,15 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { text } from "node:stream/consumers";
 import { environmentForOutsidePrograms } from "../../../server/core/outside-programs.ts";
-import {
-  KEY_BYTES,
-  type KeyStore,
-  keyringStaysClosed,
-  LONGEST_QUESTION_MS,
-  LONGEST_SEARCH_MS,
-} from "./key-encryption.ts";
+import { KEY_BYTES, type KeyStore, keyringStaysClosed, LONGEST_QUESTION_MS } from "./key-encryption.ts";
 
 /** The user's keyring on Linux, which the program secret-tool reaches. */
 export const keyring: KeyStore = { findKeys, unlockKeys };
 
 /** What all our keys in the keyring have in common. */
 const OUR_KEYS = ["application", "plivora"];
+/** The start may have to wait for it. A keyring needs less than half a second. */
+const LONGEST_SEARCH_MS = 5000;
 
 /** Never asks the user, unlike a look-up of one key. */
 async function findKeys(): Promise<Buffer[]> {

@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
@@ -7,6 +7,7 @@ import { IS_KEPT, type ThinAssetRecord } from "../../db/asset-record.ts";
 import { mayLackChanges } from "../../db/copied-versions.ts";
 import { isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
+import { removeWhenFree } from "../../files/scanned-files.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { type LibraryFolders, placesOfPictures } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
@@ -118,7 +119,7 @@ async function removeUnused(library: CoverLibrary, places: readonly OwnedTarget[
   await withPlaceUsers(library, places, (isUnused) => {
     for (const place of places.filter((one) => isUnused(one))) {
       try {
-        rmSync(ownedPath(place.root, place.name), { force: true });
+        removeWhenFree(ownedPath(place.root, place.name));
       } catch {
         // The new cover stands; what is left of the old one disturbs nobody.
       }

@@ -1,7 +1,6 @@
-import { rmSync } from "node:fs";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
-import { renameWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFree } from "../../files/scanned-files.ts";
 import { temporaryPath } from "../../files/temporary-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { addFileToAsset, type FileServices } from "./new-file.ts";
@@ -42,6 +41,6 @@ export async function downloadIntoAsset(
     });
     return { success: true, localName, size };
   } finally {
-    rmSync(arrival, { force: true });
+    removeWhenFree(arrival);
   }
 }

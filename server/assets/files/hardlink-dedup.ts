@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { linkSync, lstatSync, renameSync, rmSync, statSync } from "node:fs";
+import { linkSync, lstatSync, renameSync, statSync } from "node:fs";
 import { isDeepStrictEqual } from "node:util";
 import type { Database } from "better-sqlite3";
 import type { EmitEvent } from "../../core/event-bus.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { addColumns } from "../../db/migrations/schema-steps.ts";
 import { digestFile } from "../../files/file-digest.ts";
+import { removeWhenFree } from "../../files/scanned-files.ts";
 import { groupBy } from "../group-by.ts";
 import { hasFoundFolder, noteFoundFolder } from "../places/found-folder.ts";
 import { findMainManagedFile } from "../sources/managed-entries.ts";
@@ -159,6 +160,6 @@ function replaceByLink(path: string, canonicalPath: string): void {
     linkSync(canonicalPath, temporary);
     renameSync(temporary, path);
   } finally {
-    rmSync(temporary, { force: true });
+    removeWhenFree(temporary);
   }
 }

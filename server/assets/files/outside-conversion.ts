@@ -1,4 +1,4 @@
-import { closeSync, openSync, rmSync, statSync } from "node:fs";
+import { closeSync, openSync, statSync } from "node:fs";
 import { basename, dirname, join, relative } from "node:path";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { Failure } from "../../../common/failure.ts";
@@ -8,6 +8,7 @@ import { isWithin } from "../../files/contained-path.ts";
 import { syncContent } from "../../files/disk-sync.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import { isPathTaken } from "../../files/import-atomic-writer.ts";
+import { removeWhenFree } from "../../files/scanned-files.ts";
 import { type OutsideConverter, runOutsideConverter } from "../../previews/converters/outside-converters.ts";
 import { noteFile } from "../unfinished-notes.ts";
 import type { FileServices } from "./new-file.ts";
@@ -38,7 +39,7 @@ export async function convertAssetFile(
     await syncContent([output]);
     return addOutput(services, assetId, output, actorId);
   } catch (error) {
-    rmSync(output, { force: true });
+    removeWhenFree(output);
     throw error;
   } finally {
     dropNote();

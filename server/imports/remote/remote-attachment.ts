@@ -1,6 +1,6 @@
-import { rmSync } from "node:fs";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
+import { removeWhenFree } from "../../files/scanned-files.ts";
 import { temporaryPath } from "../../files/temporary-file.ts";
 import { type AttachLibrary, attachFetchedFiles, type FetchedFile, isReplaceable } from "./fetched-files.ts";
 import type { RemoteAttachRequest, RemoteFileRequest } from "./remote-asset-request.ts";
@@ -50,7 +50,7 @@ export async function attachRemoteFiles(
   } catch (error) {
     return fail((error as Error).message || "Remote file download failed.");
   } finally {
-    for (const { path } of fetched) rmSync(path, { force: true });
+    for (const { path } of fetched) removeWhenFree(path);
   }
 
   async function store(): Promise<RemoteAnswer> {
@@ -114,7 +114,7 @@ async function fetchFile(
     await refuseWebPage(path, file, previous?.localName || file.filename);
     return { path, filename: file.filename, described: describeRemoteFile(file), previous };
   } catch (error) {
-    rmSync(path, { force: true });
+    removeWhenFree(path);
     throw error;
   }
 }

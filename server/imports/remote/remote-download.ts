@@ -1,8 +1,9 @@
-import { rmSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { open } from "node:fs/promises";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { matchesDomainPattern } from "../../../common/plugin-platform.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
+import { removeWhenFree } from "../../files/scanned-files.ts";
 import { detectRemoteImageFormat } from "../../formats/file-signatures.ts";
 import type { RemoteFileRequest } from "./remote-asset-request.ts";
 import { isRemoteImageFilename } from "./remote-names.ts";
@@ -50,7 +51,7 @@ export async function downloadPicture(
   } catch {
     // Whatever is wrong with it, the asset does without.
   }
-  rmSync(path, { force: true });
+  removeWhenFree(path);
   return false;
 }
 

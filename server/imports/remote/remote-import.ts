@@ -1,10 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, rmSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { extname, join, parse } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { oneAtATimeByKey } from "../../../common/one-at-a-time.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
+import { removeWhenFree } from "../../files/scanned-files.ts";
 import { type FetchedContent, type FetchedLibrary, storeFetchedAsset } from "./fetched-asset.ts";
 import { findRelatedCollection } from "./related-collection.ts";
 import type { RemoteFileRequest, RemoteImportRequest } from "./remote-asset-request.ts";
@@ -100,7 +101,7 @@ async function importNew(library: Library, request: RemoteImportRequest, call: R
         files.push({ ...describeRemoteFile(file), localName, size, downloaded: true });
       } catch (error) {
         if (!mayFail(file, call)) throw error;
-        rmSync(path, { force: true });
+        removeWhenFree(path);
         errors.push({ id: file.id, code: "REMOTE_DOWNLOAD_FAILED" });
       }
     }

@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { renameWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFree } from "../../files/scanned-files.ts";
 import { listInstallerFolders } from "../plugin-discovery.ts";
 
 /**
@@ -45,7 +45,7 @@ export function finishPluginChanges(root: string): void {
     const pluginId = /^\.__backup_(.+)_[0-9a-f-]{36}$/.exec(name)?.[1];
     try {
       if (pluginId && !existsSync(join(root, pluginId))) renameSync(join(root, name), join(root, pluginId));
-      else rmSync(join(root, name), { recursive: true, force: true });
+      else removeWhenFree(join(root, name), { recursive: true });
     } catch (error) {
       // One that is in use must not keep the others from going back. The next start tries it again.
       console.warn(`[PluginInstall] ${name} could not be tidied up:`, (error as Error).message);

@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { createWriteStream, rmSync } from "node:fs";
+import { createWriteStream } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { removeWhenFree } from "../../files/scanned-files.ts";
 
 /** A package that lies on the disk as long as the import needs it. */
 export interface StagedPackage {
@@ -46,7 +47,7 @@ export async function withStagedPackage<Result>(
 /** Takes away what the previous process has staged: nobody can ask for it any more. Due before any import. */
 export function removeStagedPackages(dataDir: string): void {
   try {
-    rmSync(stagingFolder(dataDir), { recursive: true, force: true });
+    removeWhenFree(stagingFolder(dataDir), { recursive: true });
   } catch (error) {
     console.warn("[productpack] Staged packages could not be removed:", (error as Error).message);
   }

@@ -1,4 +1,4 @@
-import { rmSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
@@ -9,7 +9,7 @@ import { type ChangeServices, recordAssetChange } from "../../assets/asset-chang
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
-import { renameWhenFreeSync } from "../../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFreeSync } from "../../files/scanned-files.ts";
 import { temporaryPath } from "../../files/temporary-file.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
 import { type AttachLibrary, attachFetchedFiles, isReplaceable } from "../../imports/remote/fetched-files.ts";
@@ -67,7 +67,7 @@ export async function downloadProfiles(
   } catch (error) {
     throw endFailedRun(run, error, { statusCode: 502, note: "MakerWorld download failed." });
   } finally {
-    for (const { path } of arrived) rmSync(path, { force: true });
+    for (const { path } of arrived) removeWhenFree(path);
   }
 }
 

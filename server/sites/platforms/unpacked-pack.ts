@@ -1,8 +1,9 @@
-import { readdirSync, rmSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { basename, dirname } from "node:path";
 import { openArchive } from "../../files/archive-reader.ts";
 import { extractZipSafely, validateZipArchive } from "../../files/archive-safety.ts";
 import { createDistinctNames } from "../../files/free-name.ts";
+import { removeWhenFree } from "../../files/scanned-files.ts";
 
 export interface UnpackedFile {
   /** Without the folders that it lies in. */
@@ -24,6 +25,6 @@ export function unpackPack(packPath: string): UnpackedFile[] {
     return { ...entry, name: localName };
   });
   extractZipSafely({ entries }, folder);
-  rmSync(packPath);
+  removeWhenFree(packPath);
   return files;
 }
