@@ -26,3 +26,38 @@ test("without a session the page says how to get one, and nothing else", async (
   await page.getByRole("alert").getByText("Open in Browser").waitFor();
   expect(await page.locator("#app-body").count()).toBe(0);
 });
+
+test("a comma in a number field is the decimal one, typed or pasted, unless it parts thousands", async () => {
+  const counted = {
+    "44,50": "44.50",
+    "0,125": "0.125",
+    "1.234,50": "1234.50",
+    "1,234": "1234",
+    "1,234,567": "1234567",
+    "1,234.50": "1234.50",
+  };
+  const { page } = await program.openWindow();
+  await expect.poll(() => page.evaluate("typeof openProductPackageModal")).toBe("function");
+  await page.evaluate("openProductPackageModal()");
+  const price = page.locator("#pp-price");
+  for (const [text, value] of Object.entries(counted)) {
+    await price.fill("");
+    await price.pressSequentially(text);
+    await price.press("Tab");
+    expect(await price.inputValue()).toBe(value);
+
+    await page.locator("#pp-sku").fill(text);
+    await page.locator("#pp-sku").press("Control+A");
+    await page.locator("#pp-sku").press("Control+X");
+    await price.fill("");
+    await price.press("Control+V");
+    await price.press("Tab");
+    expect(await price.inputValue()).toBe(value);
+  }
+
+  await price.fill("");
+  await price.pressSequentially("44,5");
+  expect(await price.inputValue()).toBe("44.5"); // some fields are saved while one types
+  await price.press("ArrowUp");
+  expect(await price.inputValue()).toBe("44.51");
+});

@@ -1,28 +1,55 @@
+/** What may also be a number with a group of thousands. */
+const GROUPED = /^-?[1-9]\d*\.\d{3}$/;
+
 /**
  * An English browser drops commas from number fields, also for people whose prices have them: "44,50" would become 4450.
- * When such a field is left, what stands behind the last comma counts as a fraction, unless it can be a group of thousands.
+ * So a comma becomes the point as soon as it is typed or pasted: some fields are saved before they are left. Whether it
+ * parted thousands, as in 1,234, shows when another separator follows, or when the field is left.
  */
 export function acceptDecimalCommas(): void {
-  /** What stands before the last comma in a field that has been left without it. */
-  let dropped: { field: HTMLInputElement; before: string } | undefined;
-  document.addEventListener("beforeinput", ({ target, data }) => {
-    if (!isNumberField(target) || !data?.includes(",")) return;
-    const pasted = data.slice(0, data.lastIndexOf(",")).replace(/[^\d.]/g, "");
-    dropped = { field: target, before: data === "," ? target.value : pasted };
+  const takesCommas = Intl.NumberFormat().format(0.5).includes(",");
+  if (takesCommas) return;
+  /** The last point or comma that was typed, until its field is left. */
+  let last: { field: HTMLInputElement; separator: string } | undefined;
+  document.addEventListener("beforeinput", (event) => {
+    const { target: field, data } = event;
+    if (!isNumberField(field) || !(data === "." || data?.includes(","))) return; // the arrow keys send "45.5"
+    event.preventDefault();
+    for (const part of data.trim().split(/([.,])/)) {
+      if (part === "." || part === ",") insertSeparator(field, part);
+      else if (part) insert(part);
+    }
   });
-  document.addEventListener("input", ({ target }) => {
-    if (dropped?.field === target && dropped.field.value.length <= dropped.before.length) dropped = undefined;
-  });
-  const restore = ({ target }: Event) => {
-    if (!dropped || dropped.field !== target) return;
-    const { field, before } = dropped;
-    dropped = undefined;
-    const fraction = field.value.startsWith(before) ? field.value.slice(before.length) : "";
-    if (!/^\d+$/.test(fraction) || (fraction.length === 3 && Number(before) > 0)) return;
-    field.value = `${before.replaceAll(".", "") || 0}.${fraction}`;
+  document.addEventListener("change", settle, { capture: true });
+  document.addEventListener("keydown", (event) => event.key === "Enter" && settle(event), { capture: true });
+
+  function insertSeparator(field: HTMLInputElement, separator: string): void {
+    const earlier = last?.field === field ? last.separator : "";
+    const followsThousands = GROUPED.test(field.value) && (earlier === "," || (earlier === "." && separator === ","));
+    if (followsThousands) {
+      const digits = field.value.replace(".", "");
+      field.select();
+      insert(`${digits}.`);
+    } else {
+      insert("."); // the browser drops it where another one stays
+    }
+    // After 1.234 a comma can only be the decimal one.
+    last = { field, separator: followsThousands && earlier === "." ? "." : separator };
+  }
+
+  function settle({ target }: Event): void {
+    if (!last || last.field !== target) return;
+    const { field, separator } = last;
+    last = undefined;
+    if (separator !== "," || !GROUPED.test(field.value)) return;
+    field.value = field.value.replace(".", "");
     field.dispatchEvent(new Event("input", { bubbles: true }));
-  };
-  document.addEventListener("change", restore, { capture: true });
+  }
+}
+
+/** As if it was typed: where the cursor is, and so that it can be undone. */
+function insert(text: string): void {
+  document.execCommand("insertText", false, text);
 }
 
 function isNumberField(target: EventTarget | null): target is HTMLInputElement {

@@ -83,8 +83,8 @@ export const importPlan = {
   ],
   "importPreflight.decisionMixed": [
     (_count: Count) =>
-      "Some of these files are there already, or look like another asset. Only the others will be imported.",
-    (_count: Count) => "部分文件已经存在，或与其他素材相似，只会导入其余文件。",
+      "Files that are there already, or look like another asset, stay out. Only what is new will be imported.",
+    (_count: Count) => "已存在或与其他素材相似的文件不会导入，只导入新文件。",
   ],
   "importPreflight.decisionIgnore": [
     (count: Count) =>

@@ -43,6 +43,10 @@ export const importSources = {
   "importMenu.status.completed": ["Completed", "已完成"],
   "importMenu.status.cancelled": ["Cancelled", "已取消"],
   "importMenu.status.failed": ["Failed", "失败"],
+  "importMenu.statusWithFailed": [
+    (status: string, count: Count) => `${status}, ${grouped(count)} failed`,
+    (status: string, count: Count) => `${status}，${grouped(count)} 个失败`,
+  ],
   "importMenu.statusWithReview": [
     (status: string, count: Count) => `${status}, ${counted(count, "needs", "need")} review`,
     (status: string, count: Count) => `${status}，${grouped(count)} 个待确认`,

@@ -1,8 +1,12 @@
 import { spawnSync } from "node:child_process";
+import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { createTestFolder } from "../../../testing/folders.ts";
+import { setEnvironment } from "../../../testing/environment.ts";
+import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { killAtRandomMoments } from "../../../testing/kill-harness.ts";
 import { openTestScreen } from "../../../testing/screen.ts";
+import { startBrowser } from "./browser-process.ts";
+import { findBrowser } from "./find-browser.ts";
 
 let closeScreen: () => Promise<void>;
 beforeAll(async () => {
@@ -38,6 +42,28 @@ test.runIf(process.platform === "linux")(
     });
   },
   60_000,
+);
+
+test.runIf(process.platform === "linux")(
+  "a page gets a file with any name, also where no locale is set up for that",
+  async () => {
+    const restoreEnvironment = setEnvironment({ LC_ALL: "POSIX" });
+    const { devTools, stop } = await startBrowser(findBrowser(), createTestFolder(), []).finally(restoreEnvironment);
+    const { targetId } = await devTools.browser.send("Target.createTarget", {
+      url: "data:text/html,<input type=file>",
+    });
+    const { sessionId } = await devTools.browser.send("Target.attachToTarget", { targetId, flatten: true });
+    const page = devTools.session(sessionId);
+    const run = async (expression: string) => (await page.send("Runtime.evaluate", { expression })).result;
+    const findField = () => run("document.querySelector('input')");
+    await vi.waitFor(async () => expect(await findField()).toHaveProperty("objectId"), 10_000);
+    const { objectId } = await findField();
+    const files = [putFile(join(createTestFolder(), "Größe.stl"), "solid")];
+    await page.send("DOM.setFileInputFiles", { objectId, files });
+    const { value } = await run("document.querySelector('input').files[0].name");
+    await stop();
+    expect(value).toBe("Größe.stl");
+  },
 );
 
 /** Those whose command line names the folder. */

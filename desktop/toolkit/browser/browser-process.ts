@@ -114,8 +114,8 @@ function launchBrowser(executable: string, profile: string, options: readonly st
 }
 
 /**
- * Without an installed UTF-8 locale, names of files are ASCII to Chromium: it ends the page to which somebody gives another
- * one. The language of its own texts stays.
+ * Without an installed UTF-8 locale, Chromium knows only ASCII names of files: it ends the page that is given another one.
+ * C.UTF-8 needs no installation. The language of the browser's own texts, which would go with the locale, is named apart.
  */
 function environmentOfBrowser(): NodeJS.ProcessEnv {
   const env = environmentForOutsidePrograms();

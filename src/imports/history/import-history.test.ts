@@ -18,22 +18,36 @@ test("the history says what an import has left out, and how much that is", async
         { ...run, runId: "b", receipt: { review: 1 } },
         { ...run, runId: "c", receipt: { review: 0 } },
         { ...run, runId: "d", receipt: { review: 0, failed: 250 } },
+        { ...run, runId: "e", receipt: { review: 2, failed: 1 } },
+        { ...run, runId: "f", status: "failed", receipt: { failed: 3 } },
+        { ...run, runId: "g", status: "failed", receipt: null },
       ],
     },
     "GET /api/import-runs/a": {
       ...run,
       runId: "a",
       receipt: { review: 46 },
-      items: [{ itemId: "unit:1", name: "Knight", status: "review", files: 12 }, ...unsupported],
+      items: [
+        { itemId: "unit:1", name: "Knight", status: "review", files: 12 },
+        { itemId: "ignored:4", name: "Closed", status: "ignored", reason: "directory_unreadable" },
+        { itemId: "ignored:5", name: "Known", status: "ignored", reason: "incremental_existing_folder" },
+        ...unsupported,
+      ],
     },
   });
   await openImportHistory();
   const states = [...document.querySelectorAll("#import-history-list .state")].map(({ textContent }) => textContent);
   expect(states).toEqual([
-    ...["Completed, 46 need review", "Completed, 1 needs review", "Completed", "Completed, 250 failed"],
+    "Completed, 46 need review",
+    "Completed, 1 needs review",
+    "Completed",
+    "Completed, 250 failed",
+    "Completed, 1 failed, 2 need review",
+    "Failed",
+    "Failed",
   ]);
   document.querySelector<HTMLElement>("#import-history-list [data-run-id=a]")!.click();
   await vi.waitFor(() => expect(textOf("import-run-detail")).toContain("Knight12 filesNeeds review"));
-  expect(textOf("import-run-detail")).toContain("5 not imported · 0 failed");
+  expect(textOf("import-run-detail")).toContain("6 not imported · 0 failed");
   expect(textOf("import-run-detail")).toContain("Unsupported files: 2 .lys, 1 .scad, 1 other");
 });

@@ -113,7 +113,7 @@ function createDockRow(runId: string) {
     const done = runPercent(run);
     name.textContent = entrypointLabel(run, translate("importDock.genericImport"));
     status.textContent = dockStatusText(run);
-    status.className = run.receipt?.review ? "tone-warn" : "";
+    status.className = run.receipt?.failed ? "tone-danger" : run.receipt?.review ? "tone-warn" : "";
     fill.style.width = `${done}%`;
     bar.classList.toggle("paused", run.status === "paused");
     bar.ariaLabel = translate("importDock.progressLabel");

@@ -1,7 +1,7 @@
 import { el } from "../../shell/element.ts";
 import { translate, translateKey } from "../../shell/i18n.ts";
-import { urgentFirst } from "../runs/receipt-tally.ts";
-import { describeUnsupported, isUnsupported } from "../runs/unsupported-kinds.ts";
+import { isPassedOver, urgentFirst } from "../runs/receipt-tally.ts";
+import { describeUnsupported } from "../runs/unsupported-kinds.ts";
 import { entrypointLabel, type ImportRun, isFinished, statusClass, statusLabel } from "./run-texts.ts";
 
 /** What can be done with a run; the names stand on the buttons. */
@@ -37,7 +37,7 @@ export function runDetail(run: ImportRun): HTMLElement[] {
       [
         translate("importReceipt.processed", processed, total),
         translate("importReceipt.imported", counts.imported ?? 0),
-        translate("importReceipt.review", (counts.review ?? 0) + items.filter(isUnsupported).length),
+        translate("importReceipt.review", (counts.review ?? 0) + items.filter(isLeftOut).length),
         translate("importReceipt.failed", counts.failed ?? 0),
       ].join(" · "),
     ),
@@ -51,6 +51,11 @@ export function runDetail(run: ImportRun): HTMLElement[] {
       : el("p", { className: "hint" }, translate("importReceipt.noItems")),
     el("div", { className: "actions run-actions" }, ...actionsFor(run, counts)),
   ];
+}
+
+/** Of a kind that nobody knows, or in a folder that can't be read; not what is ignored because it is there already. */
+function isLeftOut(item: NonNullable<ImportRun["items"]>[number]): boolean {
+  return item.status === "ignored" && !isPassedOver(item);
 }
 
 function hintsAbout({ items = [], entrypoint }: ImportRun, { review = 0 }: Record<string, number>): string[] {

@@ -50,13 +50,14 @@ export function statusLabel({ status = "queued", receipt }: ListedRun): string {
   const key = `importMenu.status.${status}`;
   const label = translateKey(key);
   const text = label === key ? status : label;
-  const asked = receipt?.review ? translate("importMenu.statusWithReview", text, receipt.review) : text;
-  return receipt?.failed ? `${asked}, ${translate("importReceipt.failed", receipt.failed)}` : asked;
+  const { failed = 0, review = 0 } = receipt ?? {};
+  const withFailed = failed > 0 && status !== "failed" ? translate("importMenu.statusWithFailed", text, failed) : text;
+  return review > 0 ? translate("importMenu.statusWithReview", withFailed, review) : withFailed;
 }
 
 /** The class of the pill that carries the status. */
 export function statusClass({ status = "queued", receipt }: ListedRun): string {
-  return `state ${STATE_TONES[status] ?? (receipt?.review || receipt?.failed ? "review" : "plain")}`;
+  return `state ${STATE_TONES[status] ?? (receipt?.failed ? "blocked" : receipt?.review ? "review" : "plain")}`;
 }
 
 export function progressLabel({ processed = 0, total = 0 }: ListedRun): string {

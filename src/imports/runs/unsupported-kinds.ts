@@ -8,13 +8,9 @@ interface ImportedItem {
 
 const MAX_KINDS = 20;
 
-export function isUnsupported({ reason }: ImportedItem): boolean {
-  return reason === "unsupported_extension";
-}
-
 /** "Unsupported files: 49 .lys, 10 .scad, 1 other"; empty when there are none. */
 export function describeUnsupported(items: readonly ImportedItem[]): string {
-  const unsupported = items.filter(isUnsupported);
+  const unsupported = items.filter(({ reason }) => reason === "unsupported_extension");
   if (unsupported.length === 0) return "";
   const counts = new Map<string, number>();
   for (const { name } of unsupported) {

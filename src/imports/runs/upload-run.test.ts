@@ -77,3 +77,20 @@ test("whatever isn't plainly new is shown first; leaving the plan gives the desk
   press("preflight-back-btn");
   expect(cancel.mock.calls).toEqual([["t1"]]);
 });
+
+test("a plan for new and known files says that the new ones come in, and speaks of no choice", async () => {
+  const reason = "mixed_file_outcomes";
+  openDesktopPage(
+    {},
+    {
+      ...preflight,
+      status: "review",
+      totals: { ...counts, files: 2, create: 0, review: 1 },
+      risks: ["review_required"],
+      items: [{ itemId: "u1", displayName: "a", decision: "review", reason }],
+    },
+  );
+  await startLocalFileImport([stl(), new File(["other"], "b.stl")]);
+  expect(textOf("preflight-decisions")).toMatch(/Only what is new will be imported\.$/);
+  expect([textOf("preflight-decisions"), textOf("preflight-risks")].join()).not.toMatch(/Keep both|conflict/);
+});

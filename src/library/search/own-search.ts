@@ -52,6 +52,11 @@ export function endOwnSearch(): void {
   hideSearchHint();
 }
 
+/** Results of a text stay as long as it does; given assets are left by any choice, also of the scope that they stand in. */
+export function leaveGivenAssets(): void {
+  if (ownSearch?.ids) endOwnSearch();
+}
+
 /** Lets the server's language model read the question; without one it is searched like any text. */
 export async function runNaturalLanguageSearch(text: string): Promise<void> {
   const search = beginOwnSearch();

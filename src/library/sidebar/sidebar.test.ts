@@ -5,6 +5,7 @@ import type { Collection } from "../../shell/assets/library-records.ts";
 import { setLanguage } from "../../shell/i18n.ts";
 import { createAppContext } from "../../shell/shared-state.ts";
 import { libraryStore } from "../../shell/store.ts";
+import { getSearchOverride, listAssets } from "../search/own-search.ts";
 import { initViewSettings } from "../view/view-settings.ts";
 import { initSidebar, renderSidebar } from "./sidebar.ts";
 
@@ -94,6 +95,14 @@ test("the active colour leads back to all assets when it is chosen again", () =>
   expect(app.getActiveView()).toEqual({ type: "color", id: "red" });
   row("color:red").click();
   expect(app.getActiveView().type).toBe("all");
+});
+
+test("all assets are there again after a list of some, though that stands among them", async () => {
+  ask.mockResolvedValueOnce(Response.json({ models: [{ id: "a", name: "Lamp" }] }));
+  await listAssets(["a"], "Found 2 duplicate files");
+  expect(getSearchOverride()).toHaveLength(1);
+  row("all").click();
+  expect([getSearchOverride(), fetchModels.mock.calls]).toEqual([null, [[1]]]);
 });
 
 test("another language reaches what is listed already", () => {

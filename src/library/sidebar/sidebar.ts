@@ -6,7 +6,7 @@ import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { grouped } from "../../texts/wording.ts";
 import { colorLabels } from "../marks/color-labels.ts";
-import { endOwnSearch } from "../search/own-search.ts";
+import { leaveGivenAssets } from "../search/own-search.ts";
 import { applyViewSettings, currentViewSettings, loadViewSettings, saveViewSettings } from "../view/view-settings.ts";
 import { foldedProjects, toggleProject } from "./folding.ts";
 import { type ProjectRow, projectRows } from "./project-tree.ts";
@@ -74,7 +74,7 @@ export function renderSidebar(): void {
 
 /** Goes to another part of the library. Every project remembers how it was looked at. */
 export function setScope(scope: LibraryScope): void {
-  endOwnSearch(); // its results may have gone to this very scope
+  leaveGivenAssets();
   const left = app.getActiveView();
   if (left.type === "project" && left.id) saveViewSettings(left.id, currentViewSettings());
   app.setActiveView(scope);
