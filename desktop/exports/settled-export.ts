@@ -7,8 +7,8 @@ const DAY_MS = 86_400_000;
 const runInThread = createLimitedJobRunner<typeof EXPORT_JOBS>("desktop/exports/export-worker", { timeoutMs: DAY_MS });
 
 /**
- * Waits until an export is on the disk, which can take a slow drive minutes. A cancelled export doesn't wait any longer,
- * and a thread of its own sees to it that nobody else does who has files of the library to store.
+ * Waits until an export is on the disk, or cancelled. A slow drive can take minutes, so this has a thread of its own: whoever
+ * stores files in the library meanwhile needn't wait for that drive, too.
  */
 export async function settleOnDisk(staging: string, signal: AbortSignal): Promise<void> {
   try {

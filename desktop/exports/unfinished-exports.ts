@@ -1,10 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { tryParse } from "../../server/db/asset-record.ts";
 import { syncFolders } from "../../server/files/disk-sync.ts";
-import { removeWhenFree } from "../../server/files/scanned-files.ts";
+import { removeWhenFree, renameWhenFreeSync } from "../../server/files/scanned-files.ts";
 import { isTaken } from "./export-destination.ts";
 
 /** What an export leaves in the user's folder when it is broken off. */
@@ -45,7 +45,7 @@ export async function withoutLeftovers<Result>(
   async function tidyUp(): Promise<void> {
     let leftover: string;
     try {
-      leftover = settle(unfinished);
+      leftover = giveBackPlace(unfinished);
     } catch (error) {
       throw rollbackFailed(failure, error);
     }
@@ -65,7 +65,7 @@ export function undoUnfinishedExports(data: string): void {
       // A note that was cut off itself names nothing that is there: it comes first.
       const unfinished = tryParse<UnfinishedExport | null>(readFileSync(note, "utf8"), null);
       if (unfinished && !existsSync(dirname(unfinished.staging))) continue; // its drive may come back
-      if (unfinished) removeWhenFree(settle(unfinished), { recursive: true });
+      if (unfinished) removeWhenFree(giveBackPlace(unfinished), { recursive: true });
       removeWhenFree(note);
     } catch {
       // The folder can't be changed now. A later start tries again.
@@ -85,13 +85,13 @@ function noteUnfinished(data: string, unfinished: UnfinishedExport): () => void 
 }
 
 /** Gives the older export its place again, unless the new one has it. Answers what is left to be removed. */
-function settle({ staging, replaced }: UnfinishedExport): string {
+function giveBackPlace({ staging, replaced }: UnfinishedExport): string {
   if (!replaced || !isTaken(replaced.backup)) return staging;
   if (isTaken(replaced.path)) {
     if (isTaken(staging)) throw placeTaken();
     return replaced.backup;
   }
-  renameSync(replaced.backup, replaced.path);
+  renameWhenFreeSync(replaced.backup, replaced.path);
   return staging;
 }
 

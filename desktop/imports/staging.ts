@@ -4,7 +4,7 @@ import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { createFileCopier, PAUSES_BEFORE_TRIES_MS, SOURCE_CHANGED } from "../../server/files/file-copy.ts";
-import { BETWEEN_LOOKS_MS, isStillWritten, LONGEST_WAIT_MS } from "../../server/imports/folder/files-at-rest.ts";
+import { BETWEEN_LOOKS_MS, isStillWritten, LONGEST_WAIT_MS } from "../../server/files/files-at-rest.ts";
 
 /** What must stay free beyond the copies. */
 const DEFAULT_TEMP_SAFETY_BYTES = 256 * 1024 * 1024;

@@ -10,7 +10,7 @@ const notJson = () =>
     code: "unsupported_media_type",
   });
 
-/** Reads what requests hold. Nobody could read anything else: a route would forget it, and report success. */
+/** Reads what requests hold, and refuses what isn't JSON: its route would see an empty request, and report success. */
 export const readJsonBody: readonly RequestHandler[] = [
   express.json({ type: "application/json", limit: MAX_JSON_BYTES, strict: true, inflate: false }),
   async (req, _res, next) => {

@@ -81,10 +81,16 @@ export interface AssetRecord extends ThinAssetRecord {
   syncState: string;
 }
 
-/** A row of `models` as the database returns it. */
 /** The condition that an asset is live or in the trash: one that is being purged is neither, and gets nothing any more. */
 export const IS_KEPT = "deleted IN (0, 1)";
 
+/**
+ * The condition that the library has copies of an asset's files. What is only indexed in place goes with its disk: it is no
+ * duplicate of a copy, and keeps none out.
+ */
+export const HAS_COPIES = "storageMode IS NOT 'index'";
+
+/** A row of `models` as the database returns it. */
 export interface ModelRow {
   id: string;
   code: string | null;

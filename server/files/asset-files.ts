@@ -91,6 +91,7 @@ export function createRowFinder<Row extends FileRow>(asset: AssetPlace, rows: It
     return rowsThere.find((row) => row !== undefined);
   };
 
+  /** What a name means as it stands goes before what it may mean besides. */
   function note(index: Map<string, Row>, [exact, ...others]: readonly string[], row: Row): void {
     index.set(exact!, row);
     for (const place of others) if (!index.has(place)) index.set(place, row);
@@ -122,7 +123,7 @@ function readPlaces({ folder }: AssetPlace, localName: string) {
  * What a stored name may mean here. A library that comes from Windows names "parts\a.stl" what lies in the folder "parts".
  * Elsewhere a file can also be called just that: the name as it stands goes first.
  */
-export function readingsOf(name: string): string[] {
+function readingsOf(name: string): string[] {
   return sep === "/" && name.includes("\\") ? [name, name.replaceAll("\\", "/")] : [name];
 }
 

@@ -7,8 +7,8 @@ import { whenScanned } from "./scanned-files.ts";
 const waitForDisk = promisify((file: number, done: NoParamCallback) => fsync(file, done));
 
 /**
- * The system has few threads for work with files, which all of the program shares: one stays free for everybody else.
- * Several at once share their wait. An export waits in a thread of ours, for a drive that may take minutes with each file.
+ * Several at once share their wait. But the system has few threads for work with files, which all of the program shares: one
+ * stays free for everybody else. Exports, which wait in a thread of ours, take up only one: a slow drive holds it for minutes.
  */
 const MAX_AT_ONCE = isMainThread ? 3 : 1;
 /** Of file systems that know no such wait, such as some that lie on other computers. */

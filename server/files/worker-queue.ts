@@ -20,7 +20,7 @@ export interface JobLimits {
   timeoutMs?: number;
   /**
    * Whether the answer is still of use. When it isn't, a job that waits is left out, and one that runs costs the thread.
-   * One that is slow to start isn't given up before the job has had some time.
+   * Where the next thread would be slow to start, the job gets some time to end by itself before that.
    */
   isWanted?: () => boolean;
 }

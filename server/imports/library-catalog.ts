@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
+import { HAS_COPIES } from "../db/asset-record.ts";
 import {
   addLocalImportCatalogRecord,
   addNeighbourRecord,
@@ -12,8 +13,7 @@ const ROWS_PER_TURN = 1000;
 
 /**
  * What the library holds, for telling what an import would double. Assets that the given runs have made belong to the same
- * import. What is only indexed in place goes with its disk, so that it keeps no copy out. Others get their turn while a
- * large library is read.
+ * import. Others get their turn while a large library is read.
  */
 export async function readLibraryCatalog(
   db: Database,
@@ -22,7 +22,7 @@ export async function readLibraryCatalog(
   const neighbours = new Set(sameImport.length > 0 ? listImportedAssets(db, sameImport) : []);
   const nextRows = db.prepare<[number, string, number], CatalogRow & { rowid: number }>(`
     SELECT rowid, id, name, fileHash, sourceHash, files, folder, storageMode FROM models
-    WHERE rowid > ? AND deleted = 0 AND (storageMode IS NOT 'index' OR ? = 'index')
+    WHERE rowid > ? AND deleted = 0 AND (${HAS_COPIES} OR ? = 'index')
     ORDER BY rowid
     LIMIT ?
   `);

@@ -1,4 +1,3 @@
-import { randomUUID } from "node:crypto";
 import { existsSync, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, extname, join, resolve } from "node:path";
@@ -9,6 +8,7 @@ import { createFileCopier } from "../files/file-copy.ts";
 import { freeNameWithNumber } from "../files/free-name.ts";
 import { replaceFile } from "../files/replace-file.ts";
 import { removeWhenFree, renameWhenFree } from "../files/scanned-files.ts";
+import { temporaryPath } from "../files/temporary-file.ts";
 
 const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([
   [".jpg", "image/jpeg"],
@@ -100,7 +100,7 @@ export function findPicture(path: string): { path: string; contentType: string }
 
 /** The file is whole as soon as it has its name. */
 async function copyOver(source: string, target: string): Promise<void> {
-  const arrival = join(dirname(target), `.${randomUUID()}.part`);
+  const arrival = temporaryPath(dirname(target));
   try {
     await copyFile(source, arrival);
     await renameWhenFree(arrival, target);

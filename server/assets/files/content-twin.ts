@@ -1,17 +1,14 @@
 import { createHash } from "node:crypto";
 import { statSync } from "node:fs";
 import type { Database } from "better-sqlite3";
-import { type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { HAS_COPIES, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, findFileToRead } from "../../files/asset-files.ts";
 import { fingerprintLocalBuffer, hashLocalFileContent } from "../../files/local-file-identity.ts";
 
 type ContentTwin = Pick<ModelRow, "id" | "name">;
 type Candidate = Pick<ModelRow, "id" | "name" | "folder" | "files">;
 
-/**
- * Finds an asset outside the trash, other than the given one, that holds exactly this content already. What is only indexed
- * in place goes with its disk, and the caller's copy would be the only one.
- */
+/** Finds an asset outside the trash, other than the given one, that has a copy of exactly this content already. */
 export async function findContentTwin(
   { db, DIRS }: { db: Database; DIRS: { downloads: string } },
   content: Buffer,
@@ -21,7 +18,7 @@ export async function findContentTwin(
   const candidates = db
     .prepare<[string, string], Candidate>(`
       SELECT id, name, folder, files FROM models
-      WHERE fileHash = ? AND +deleted = 0 AND id <> ? AND storageMode IS NOT 'index'
+      WHERE fileHash = ? AND +deleted = 0 AND id <> ? AND ${HAS_COPIES}
       ORDER BY rowid
     `)
     .all(fingerprintLocalBuffer(content), exceptId);

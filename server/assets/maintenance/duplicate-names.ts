@@ -1,4 +1,5 @@
 import type { Database } from "better-sqlite3";
+import { HAS_COPIES } from "../../db/asset-record.ts";
 import { groupBy } from "../group-by.ts";
 
 interface NamedAsset {
@@ -6,16 +7,12 @@ interface NamedAsset {
   name: string;
   hasCover: number;
   fileCount: number;
-  /** Whether its files lie in the user's own folder alone. Then it is no duplicate of a copy: see `listSharedNames`. */
-  isIndexed: number;
+  hasCopies: number;
 }
 
 const COPY_NUMBER = /\(\d+\)$/;
 
-/**
- * The names that several live assets share, in whatever letters, and how many do. What is indexed in place never counts as
- * a duplicate of a copy: it goes with its disk, and a copy of that name may hold less.
- */
+/** The names that several live assets share, in whatever letters, and how many do. */
 export function listSharedNames(db: Database): { name: string; n: number }[] {
   // The index alone tells which names occur twice; only their assets are looked up.
   return db
@@ -24,7 +21,7 @@ export function listSharedNames(db: Database): { name: string; n: number }[] {
       WHERE +deleted = 0 AND name COLLATE NOCASE IN (
         SELECT name FROM models GROUP BY name COLLATE NOCASE HAVING COUNT(*) > 1
       )
-      GROUP BY name COLLATE NOCASE, storageMode IS 'index'
+      GROUP BY name COLLATE NOCASE, ${HAS_COPIES}
       HAVING COUNT(*) > 1
     `)
     .all();
@@ -48,10 +45,10 @@ const KINDS = {
 
 export type DuplicateKind = keyof typeof KINDS;
 
-/** Of each name that several such assets have: the one that should stay, and the others. */
+/** Of each name that several live assets have: the one that should stay, and the others. */
 export function findDuplicateNames(db: Database, kind: DuplicateKind): { best: string; others: string[] }[] {
   const { order, keyOf, scoreOf } = KINDS[kind];
-  return [...groupBy(listAssets(db, order), (asset) => `${asset.isIndexed} ${keyOf(asset)}`).values()]
+  return [...groupBy(listAssets(db, order), (asset) => `${asset.hasCopies} ${keyOf(asset)}`).values()]
     .filter((group) => group.length > 1)
     .map((group) => {
       const best = group.reduce((one, other) => (scoreOf(other) > scoreOf(one) ? other : one));
@@ -81,7 +78,7 @@ function listAssets(db: Database, order: "name" | "rowid"): NamedAsset[] {
     .prepare<[], NamedAsset>(`
       SELECT id, name, COALESCE(cover, '') <> '' AS hasCover,
         CASE WHEN json_valid(files) THEN json_array_length(files) ELSE 0 END AS fileCount,
-        storageMode IS 'index' AS isIndexed
+        ${HAS_COPIES} AS hasCopies
       FROM models
       WHERE deleted = 0
       ORDER BY ${order}

@@ -1,13 +1,12 @@
-import { existsSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { findOwnFile } from "../../files/asset-files.ts";
 import { streamDigest } from "../../files/file-digest.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
-import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import { managedEntries } from "../sources/managed-entries.ts";
-import { type LibraryFolders, pathOfPlace, placeOfFolder, usedFiles } from "./asset-places.ts";
-import { holdsOthersFiles, type ListedAsset, SOON_MS } from "./unlisted-files.ts";
+import { type LibraryFolders, placeOfFolder, usedFiles } from "./asset-places.ts";
+import { holdsOthersFiles, SOON_MS } from "./unlisted-files.ts";
 
 const DAY_MS = 86_400_000;
 
@@ -18,16 +17,10 @@ export const runOutsideWorkJob = createJobRunner<typeof OUTSIDE_WORK_JOBS>("serv
 
 export const OUTSIDE_WORK_JOBS = { isWorkedOn };
 
-/** Of all places of an asset, those that may go: not a folder in which somebody else has saved something. */
-export function spareOthersFiles(places: readonly OwnedTarget[], asset: ListedAsset): OwnedTarget[] {
-  const own = new Set(places.filter(({ recursive }) => !recursive).map(pathOfPlace));
-  return places.filter((place) => !place.recursive || !holdsOthers(place, own, asset));
-}
-
 /** Whether another program has saved something into the files of an asset, or beside them, since a time. */
 async function isWorkedOn(DIRS: LibraryFolders, asset: ModelRow, since: number): Promise<boolean> {
   const folder = placeOfFolder(DIRS, asset);
-  const holdsMore = folder !== null && holdsOthers(folder, new Set(usedFiles(DIRS, asset)), asset);
+  const holdsMore = folder !== null && holdsOthersFiles(folder, new Set(usedFiles(DIRS, asset)), asset);
   return holdsMore || (await isSavedOver(DIRS, asset, since));
 }
 
@@ -50,9 +43,4 @@ async function isSavedOver(DIRS: LibraryFolders, asset: ModelRow, since: number)
 async function hasFingerprint({ fileHash, source }: ModelRow, path: string): Promise<boolean> {
   if (!fileHash) return false;
   return fileHash === (source === "eagle" ? await streamDigest(path) : hashFileSHA256(path));
-}
-
-function holdsOthers(folder: OwnedTarget, own: ReadonlySet<string>, asset: ListedAsset): boolean {
-  const path = ownedPath(folder.root, folder.name); // never through a link
-  return existsSync(path) && holdsOthersFiles(path, own, asset);
 }

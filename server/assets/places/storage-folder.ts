@@ -21,7 +21,7 @@ interface Library {
 const USUAL_NAME = "downloads";
 /**
  * Lies in each folder that was chosen, which may stay empty for a while. An empty one without it is the place of a disk that
- * isn't there now. Only the choice leaves it: a start without the disk would leave it in just that place.
+ * isn't there now. No start ever writes it: without the disk, it would come to lie in just that place.
  */
 const CHOSEN = ".plivora-storage";
 /** Beside the files that no import takes, what operating systems put on each disk: it is as good as empty. */

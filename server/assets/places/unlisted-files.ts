@@ -1,7 +1,9 @@
-import { readdirSync, statSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { join, relative } from "node:path";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
+import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
+import { pathOfPlace } from "./asset-places.ts";
 
 /** As much of an asset as tells whether files came with it that it doesn't list. */
 export type ListedAsset = Pick<ModelRow, "source" | "addedAt">;
@@ -18,11 +20,19 @@ const COVER = /^cover\.(png|jpe?g|gif|webp|avif)$/i;
 /** What the library hasn't brought to an end there, and the notes and thumbnails of desktops and network disks. */
 const LEFTOVER = /(^|[\\/])(\.[^\\/]+\.(part|rollback)|\.directory|@eadir|\.@__thumb)([\\/]|$)/i;
 
+/** Of all places of an asset, those that may go: not a folder in which somebody else has saved something. */
+export function spareOthersFiles(places: readonly OwnedTarget[], asset: ListedAsset): OwnedTarget[] {
+  const own = new Set(places.filter(({ recursive }) => !recursive).map(pathOfPlace));
+  return places.filter((place) => !place.recursive || !holdsOthersFiles(place, own, asset));
+}
+
 /**
  * Whether somebody else has put files into an asset's folder, beside its own. Whoever opens a file in another program
  * finds that folder in its dialogs, and saves other projects there, too: nobody else has them.
  */
-export function holdsOthersFiles(folder: string, own: ReadonlySet<string>, asset: ListedAsset): boolean {
+export function holdsOthersFiles({ root, name }: OwnedTarget, own: ReadonlySet<string>, asset: ListedAsset): boolean {
+  const folder = ownedPath(root, name); // never through a link
+  if (!existsSync(folder)) return false;
   const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
   const paths = files.map(({ parentPath, name }) => join(parentPath, name));
   const unlisted = paths.filter((path) => !own.has(path) && !isLeftover(relative(folder, path)));

@@ -1,8 +1,7 @@
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { endRemovals, removeOwnedPaths } from "../../files/whole-removal.ts";
 import { answerJobs } from "../../files/worker-jobs.ts";
-import { spareOthersFiles } from "../places/outside-work.ts";
-import type { ListedAsset } from "../places/unlisted-files.ts";
+import { type ListedAsset, spareOthersFiles } from "../places/unlisted-files.ts";
 
 const JOBS = { removePlaces, endRemovals };
 

@@ -5,7 +5,7 @@ import { textOf } from "../../../common/product/loose-values.ts";
 import { noteWork } from "../../assets/asset-change.ts";
 import { createLogs } from "../../core/logs.ts";
 import { SKU_CHARS } from "../../db/asset-code.ts";
-import { type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { HAS_COPIES, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { moveMembership } from "../../db/collection-membership.ts";
 import { mirroredTags } from "../../db/mirror-rows.ts";
 import { patchOf, requireCollection } from "../tools/tool-arguments.ts";
@@ -156,8 +156,7 @@ export function findDuplicates(db: Database) {
   const rows = db
     .prepare<[], { key: string; id: string; name: string; source: string; addedAt: string }>(`
       WITH named AS (
-        -- what is indexed in place is no duplicate of a copy: it goes with its disk
-        SELECT (storageMode IS 'index') || lower(trim(name)) AS key, id, name, source, addedAt
+        SELECT (${HAS_COPIES}) || lower(trim(name)) AS key, id, name, source, addedAt
         FROM models
         WHERE deleted = 0
       )

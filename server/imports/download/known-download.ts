@@ -1,6 +1,6 @@
 import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../../common/exact-record.ts";
-import { parseArr } from "../../db/asset-record.ts";
+import { HAS_COPIES, parseArr } from "../../db/asset-record.ts";
 import { findVerifiedContentMatch } from "../folder/verified-content-match.ts";
 import { type CatalogRow, createLocalImportCatalog } from "../import-dedup-policy.ts";
 import { UNTITLED_CAPTURE } from "./download-records.ts";
@@ -20,10 +20,7 @@ interface Library {
 
 type KnownRow = CatalogRow & { id: string; name: string; files: string; inbox_status: string | null };
 
-/**
- * The asset that holds what was downloaded. An equal fingerprint alone proves nothing: versions of a model may share it.
- * What is only indexed in place goes with its disk, so that it doesn't count.
- */
+/** The asset that holds what was downloaded. An equal fingerprint alone proves nothing: versions of a model may share it. */
 export async function findKnownDownload(
   { db, DIRS }: Library,
   { filename, path, archive, identity }: { filename: string; path: string; archive: unknown; identity: string | null },
@@ -32,7 +29,7 @@ export async function findKnownDownload(
   const rows = db
     .prepare<[string], KnownRow>(`
       SELECT id, name, fileHash, sourceHash, files, folder, storageMode, inbox_status FROM models
-      WHERE fileHash = ? AND +deleted = 0 AND storageMode IS NOT 'index'
+      WHERE fileHash = ? AND +deleted = 0 AND ${HAS_COPIES}
       ORDER BY rowid
     `)
     .all(identity);

@@ -1,6 +1,7 @@
 import { access, constants } from "node:fs/promises";
 import type { Database } from "better-sqlite3";
 import { groupBy } from "../../assets/group-by.ts";
+import { HAS_COPIES } from "../../db/asset-record.ts";
 import { digestFile } from "../../files/file-digest.ts";
 import { type FileState, readFileState } from "../../files/file-state.ts";
 import { type EagleOutcome, eagleSourceHash, nameOfItem } from "./eagle-import-adapter.ts";
@@ -86,10 +87,9 @@ function createDecider(
   known: KnownAssets,
   readHash: (media: EagleMedia) => Promise<string | null>,
 ): DecideEagleItem {
-  // What is only indexed in place goes with its disk, so that it keeps no copy out.
   const findByName = db.prepare<[string], { id: string; sourceHash: string | null }>(`
     SELECT id, sourceHash FROM models
-    WHERE name = ? COLLATE NOCASE AND +deleted = 0 AND storageMode IS NOT 'index'
+    WHERE name = ? COLLATE NOCASE AND +deleted = 0 AND ${HAS_COPIES}
   `);
   const ownSources = new Set<string | null>(entries.map(eagleSourceHash));
 

@@ -10,7 +10,6 @@ import { postponeOwnJobs } from "../../tasks/job-processor.ts";
 import { endJob, isJobCancelRequested, reportJob } from "../../tasks/job-queue.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
-import { createWaitingUnits } from "./files-at-rest.ts";
 import { type RootCollection, removeUnusedCollection } from "./folder-collection.ts";
 import { createFolderImportEvents } from "./folder-import-events.ts";
 import {
@@ -32,6 +31,7 @@ import { createPlanKeeper } from "./plan-keeper.ts";
 import type { ReportedRun } from "./reported-run.ts";
 import { createUnitBatch, type UnitBatch } from "./unit-batch.ts";
 import { type DecidedUnit, decideGroup, MAX_GROUP_UNITS } from "./unit-group.ts";
+import { createWaitingUnits } from "./waiting-units.ts";
 
 export interface FolderImportServices extends FolderLibrary {
   importRunStore: ImportRunStore;

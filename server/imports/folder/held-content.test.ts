@@ -1,14 +1,15 @@
+import files from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
-import { readFileStates } from "../../files/file-state.ts";
+import { replaceCalls } from "../../../testing/system-calls.ts";
 import { addNeighbourRecord, type CatalogRecord, createLocalImportCatalog } from "../import-dedup-policy.ts";
 import { findHolder } from "./held-content.ts";
 
-vi.mock("../../files/file-state.ts", { spy: true });
-
 test("a figure is found among many on the same base, and not each pair of them is looked up on the disk", async () => {
   const FIGURES = 60;
+  const stat = vi.fn(files.stat);
+  replaceCalls(files, { stat });
   const folder = createTestFolder();
   const figures: CatalogRecord[] = [];
   const find = (filePaths: readonly string[]) => findHolder({ downloads: folder }, filePaths, figures);
@@ -22,6 +23,7 @@ test("a figure is found among many on the same base, and not each pair of them i
     figures.push(addNeighbourRecord(createLocalImportCatalog(), { id: `${number}`, previewFilePaths })!);
   }
   const pairs = (FIGURES * (FIGURES - 1)) / 2;
-  expect(vi.mocked(readFileStates).mock.calls.length).toBeLessThan(pairs);
+  expect(stat).toHaveBeenCalled();
+  expect(stat.mock.calls.length).toBeLessThan(pairs);
   expect(await find(putFigure("Copy", "body 130"))).toMatchObject({ id: "130" });
 });

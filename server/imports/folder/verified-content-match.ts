@@ -3,7 +3,7 @@ import { archiveOf, readArchiveAddress } from "../../../common/archive-address.t
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, findFileToRead } from "../../files/asset-files.ts";
-import { hashLocalFileContent } from "../../files/local-file-identity.ts";
+import { haveSameContent } from "../../files/same-content.ts";
 import type { CatalogRecord } from "../import-dedup-policy.ts";
 import { extensionOf } from "./folder-inventory.ts";
 
@@ -16,12 +16,9 @@ export async function findVerifiedContentMatch(
   unit: { filePath: string; isSingleZip: boolean },
   candidates: readonly CatalogRecord[],
 ): Promise<CatalogRecord | null> {
-  if (candidates.length === 0) return null;
-  const digest = await hashLocalFileContent(unit.filePath);
-  if (digest === null) return null;
   for (const record of candidates) {
     const storedPath = canVerifySingleSource(record, unit.isSingleZip) ? storedPrimaryPath(dirs, record) : null;
-    if (storedPath && (await hashLocalFileContent(storedPath)) === digest) return record;
+    if (storedPath && (await haveSameContent(unit.filePath, storedPath))) return record;
   }
   return null;
 }

@@ -1,6 +1,6 @@
 import { createHash, webcrypto } from "node:crypto";
 import type { Database } from "better-sqlite3";
-import { type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { HAS_COPIES, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, findFileToRead } from "../../files/asset-files.ts";
 import { fingerprintLocalBuffer, hashLocalFileContent } from "../../files/local-file-identity.ts";
 import type { UploadedFile } from "./upload-files.ts";
@@ -104,12 +104,11 @@ async function findBundle(library: Library, { sourceHash }: UploadIdentity): Pro
   return null;
 }
 
-/** What is only indexed in place goes with its disk, so that it keeps no upload out. */
 function findCandidates({ db }: Library, column: keyof UploadIdentity, hash: string): Candidate[] {
   return db
     .prepare<[string], Candidate>(`
       SELECT id, name, folder, files FROM models
-      WHERE ${column} = ? AND +deleted = 0 AND storageMode IS NOT 'index'
+      WHERE ${column} = ? AND +deleted = 0 AND ${HAS_COPIES}
       ORDER BY rowid
     `)
     .all(hash);

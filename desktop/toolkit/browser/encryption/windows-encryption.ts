@@ -1,4 +1,4 @@
-import type { OsEncryption } from "../../../server/core/secret-store.ts";
+import type { OsEncryption } from "../../../../server/core/secret-store.ts";
 
 /** A question would stop the whole program. */
 const NEVER_ASK = 1;
@@ -7,7 +7,7 @@ const notEncrypted = () => new Error("Windows didn't encrypt the credential, so 
 const notDecrypted = () => new Error("It was encrypted for another user, or on another computer.");
 
 /** Encryption by Windows for the user's account: it keeps the key itself, and opens it with the login. */
-export async function openAccountEncryption(): Promise<OsEncryption | null> {
+export async function openWindowsEncryption(): Promise<OsEncryption | null> {
   const convert = await loadFunctions().catch((error) => {
     console.error("[Credentials] Windows' encryption can't be reached:", error.message);
     return null;

@@ -2,7 +2,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { randomBytes, randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { text } from "node:stream/consumers";
-import { environmentForOutsidePrograms } from "../../../server/core/outside-programs.ts";
+import { environmentForOutsidePrograms } from "../../../../server/core/outside-programs.ts";
 import { KEY_BYTES, type KeyStore, keyringStaysClosed, LONGEST_QUESTION_MS } from "./key-encryption.ts";
 
 /** The user's keyring on Linux, which the program secret-tool reaches. */

@@ -1,9 +1,9 @@
 import { chmodSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import type { OsEncryption } from "../../../server/core/secret-store.ts";
-import { createTestFolder, putFile } from "../../../testing/folders.ts";
-import { openTestKeyring } from "../../../testing/keyring.ts";
+import type { OsEncryption } from "../../../../server/core/secret-store.ts";
+import { createTestFolder, putFile } from "../../../../testing/folders.ts";
+import { openTestKeyring } from "../../../../testing/keyring.ts";
 import { openKeyringEncryption } from "./keyring-encryption.ts";
 
 /** A login takes its time on a busy computer. */

@@ -1,29 +1,10 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { SOURCE_CHANGED } from "../../files/file-copy.ts";
-import { type FileState, readFileStates } from "../../files/file-state.ts";
+import { readFileStates } from "../../files/file-state.ts";
+import { BETWEEN_LOOKS_MS, findRestless, LONGEST_WAIT_MS } from "../../files/files-at-rest.ts";
 import type { PreparedUnit } from "./folder-unit-import.ts";
 import type { FolderUnit } from "./folder-units.ts";
 import { sideBySide } from "./side-by-side.ts";
-
-/** Whoever still writes a file does so again within this time. */
-const REST_MS = 2_000;
-export const LONGEST_WAIT_MS = 60_000;
-export const BETWEEN_LOOKS_MS = 250;
-
-/** Why a file isn't copied yet. */
-export const stillWritten = () =>
-  Object.assign(new Error("Another program is still writing this file."), { code: SOURCE_CHANGED });
-
-/** Whether somebody has written to a file so lately that more may come. */
-export function isStillWritten({ mtimeMs }: Pick<FileState, "mtimeMs">): boolean {
-  // The clock of a disk in the network may be a little ahead. Times far ahead tell nothing: some disks keep another zone's.
-  return Math.abs(Date.now() - mtimeMs) < REST_MS;
-}
-
-/** The first of the files that somebody seems to be writing. */
-export function findRestless(paths: readonly string[], states: readonly (FileState | null)[]): string | undefined {
-  return paths.find((_, index) => states[index] && isStillWritten(states[index]));
-}
 
 /**
  * Keeps the units of which somebody is still writing a file until nobody does any more, while others are imported. One

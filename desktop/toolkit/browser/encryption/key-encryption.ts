@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import type { OsEncryption } from "../../../server/core/secret-store.ts";
+import type { OsEncryption } from "../../../../server/core/secret-store.ts";
 
 /** Where the system keeps our keys for the user. */
 export interface KeyStore {

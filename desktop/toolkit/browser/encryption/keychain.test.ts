@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { createTestFolder, putFile } from "../../../../testing/folders.ts";
 import { openKeyEncryption } from "./key-encryption.ts";
 import { keychain } from "./keychain.ts";
 
