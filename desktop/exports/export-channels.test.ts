@@ -255,29 +255,52 @@ test("nothing of the library is ever replaced by an export", async () => {
   expect(await exportAssets(assets, { ...replace, scopeLabel: "New" })).toMatchObject({ status: "completed" });
 });
 
+const [STAGING, BACKUP] = ["part", "backup"].map((ending) => `.plivora-export-${randomUUID()}.${ending}`) as [
+  string,
+  string,
+];
 const brokenOff = [
-  { when: "while it copied", left: ["new.part"], kept: [] },
-  { when: "while it took the place of another", left: ["new.part", "old.backup"], kept: ["Prints:old.backup"] },
-  { when: "when it had its place", left: ["Prints", "old.backup"], kept: ["Prints:Prints"] },
+  { when: "while it copied", left: [STAGING], kept: [] },
+  { when: "while it took the place of another", left: [STAGING, BACKUP], kept: [`Prints:${BACKUP}`] },
+  { when: "when it had its place", left: ["Prints", BACKUP], kept: ["Prints:Prints"] },
   {
     when: "and something else has the place",
-    left: ["Prints", "new.part", "old.backup"],
-    kept: ["Prints:Prints", "new.part:new.part", "old.backup:old.backup"],
+    left: ["Prints", STAGING, BACKUP],
+    kept: ["Prints", STAGING, BACKUP].map((name) => `${name}:${name}`),
   },
 ];
 for (const { when, left, kept } of brokenOff) {
   test(`the next start tidies up after an export that was killed ${when}`, () => {
     const [data, folder] = [createTestFolder(), createTestFolder()];
     const path = (name: string) => join(folder, name);
-    const replaced = { path: path("Prints"), backup: path("old.backup") };
-    const unfinished: UnfinishedExport = { staging: path("new.part"), replaced };
+    const replaced = { path: path("Prints"), backup: path(BACKUP) };
+    const unfinished: UnfinishedExport = { staging: path(STAGING), replaced };
     putFile(join(data, "unfinished-exports/1"), JSON.stringify(unfinished));
     putFile(join(data, "unfinished-exports/cut-off"), "{");
     for (const name of left) putFile(join(path(name), "name"), name);
     undoUnfinishedExports(data);
-    expect(readdirSync(folder).map((name) => `${name}:${readFileSync(join(path(name), "name"))}`)).toEqual(kept);
+    const found = readdirSync(folder).map((name) => `${name}:${readFileSync(join(path(name), "name"))}`);
+    expect(found.sort()).toEqual([...kept].sort());
   });
 }
+
+test("a library that a stranger has sent can't name files of the user's as what an export has left", () => {
+  const [data, folder] = [createTestFolder(), createTestFolder()];
+  const [photos, letters] = ["photos", "letters.backup"].map((name) => dirname(putFile(join(folder, name, "1"))));
+  const notes = [
+    { staging: photos },
+    { staging: join(folder, STAGING), replaced: { path: photos, backup: letters } },
+    { staging: join(folder, STAGING), replaced: { path: join(data, "Prints"), backup: join(folder, BACKUP) } },
+    { staging: 5 },
+  ];
+  for (const [index, note] of notes.entries()) {
+    putFile(join(data, `unfinished-exports/${index}`), JSON.stringify(note));
+  }
+  mkdirSync(join(folder, BACKUP));
+  undoUnfinishedExports(data);
+  expect(readdirSync(folder).sort()).toEqual([BACKUP, "letters.backup", "photos"]);
+  expect(readdirSync(join(data, "unfinished-exports"))).toEqual([]);
+});
 
 test("a permission is good for one export by the page that has it, within five minutes", async () => {
   const { asset, choose, start, whenBegun, call, record } = await openExporter();

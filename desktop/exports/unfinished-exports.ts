@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
+import { isPlainRecord } from "../../common/exact-record.ts";
 import { tryParse } from "../../server/db/asset-record.ts";
 import { syncFolders } from "../../server/files/disk-sync.ts";
 import { removeWhenFree, renameWhenFreeSync } from "../../server/files/scanned-files.ts";
@@ -14,6 +15,9 @@ export interface UnfinishedExport {
   /** An older export that makes room for this one, and where it lies in the meantime. */
   replaced?: { path: string; backup: string };
 }
+
+/** How the names end that exports give to both: with the id of their run. */
+const OWN_NAME = /[.-][\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}\.(part|backup)$/i;
 
 const placeTaken = () => new Error("Something else has taken the place of the previous export.");
 const rollbackFailed = (cause: unknown, restoreError: unknown) =>
@@ -63,7 +67,7 @@ export function undoUnfinishedExports(data: string): void {
     const note = join(folder, name);
     try {
       // A note that was cut off itself names nothing that is there: it comes first.
-      const unfinished = tryParse<UnfinishedExport | null>(readFileSync(note, "utf8"), null);
+      const unfinished = checkNote(tryParse<unknown>(readFileSync(note, "utf8"), null));
       if (unfinished && !existsSync(dirname(unfinished.staging))) continue; // its drive may come back
       if (unfinished) removeWhenFree(giveBackPlace(unfinished), { recursive: true });
       removeWhenFree(note);
@@ -71,6 +75,21 @@ export function undoUnfinishedExports(data: string): void {
       // The folder can't be changed now. A later start tries again.
     }
   }
+}
+
+/** Null for one that no export has made: in a library that comes from a stranger, it could name any of the user's files. */
+function checkNote(note: unknown): UnfinishedExport | null {
+  if (!isPlainRecord(note) || !isOwnPath(note.staging)) return null;
+  const { staging, replaced } = note;
+  if (replaced === undefined) return { staging };
+  if (!isPlainRecord(replaced) || !isOwnPath(replaced.backup) || typeof replaced.path !== "string") return null;
+  const { path, backup } = replaced;
+  const areTogether = dirname(path) === dirname(staging) && dirname(backup) === dirname(staging);
+  return areTogether ? { staging, replaced: { path, backup } } : null;
+}
+
+function isOwnPath(path: unknown): path is string {
+  return typeof path === "string" && OWN_NAME.test(basename(path));
 }
 
 function noteUnfinished(data: string, unfinished: UnfinishedExport): () => void {

@@ -1,9 +1,18 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, linkSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import {
+  existsSync,
+  linkSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmdirSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { addAsset } from "../../testing/assets.ts";
-import { createLibraryFolder, putFile } from "../../testing/folders.ts";
+import { createLibraryFolder, createTestFolder, putFile } from "../../testing/folders.ts";
 import { openTestLibrary } from "../../testing/library.ts";
 import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
 import { fingerprintLocalBuffer } from "../files/local-file-identity.ts";
@@ -75,6 +84,25 @@ test("after a crash, what was new stays exactly when a row names it, whatever it
     notes: [],
     covers: ["dragon.png", "old.png"],
   });
+});
+
+test("notes in a library that a stranger has sent reach nothing outside of its folders, and keep no start from succeeding", () => {
+  const { db, DIRS, downloaded, startAgain } = openLibraryFolder();
+  const outside = createTestFolder();
+  const others = putFile(join(outside, "letters/1.txt"));
+  symlinkSync(outside, downloaded("link"));
+  addAsset(db, { id: "climbing", folder: "../letters" });
+  const names = ["link/letters", join("..", "metadata"), ".", "", 5];
+  const notes = [null, 5, { place: "metadata", name: "a" }, ...names.map((name) => ({ place: "downloads", name }))];
+  const text = notes.map((note) => JSON.stringify(note)).join("\n");
+  for (const operation of ["1", "climbing"]) putFile(downloaded(`.unfinished/${operation}`), text);
+  expect(startAgain()).toMatchObject({ downloads: [".unfinished", "link"], notes: [] });
+  expect([others, DIRS.metadata].every(existsSync)).toBe(true);
+
+  rmdirSync(downloaded(".unfinished"));
+  symlinkSync(dirname(others), downloaded(".unfinished"));
+  startAgain();
+  expect(existsSync(others)).toBe(true);
 });
 
 test("after a crash, what was kept of a saved version stays", async () => {

@@ -6,7 +6,7 @@ import { oneAtATimeByKey } from "../../common/one-at-a-time.ts";
 import { type ModelRow, rowToModel } from "../db/asset-record.ts";
 import { syncStoredRows } from "../db/stored-rows.ts";
 import { findOwnFile, isManagedFolder } from "../files/asset-files.ts";
-import { safeJoin } from "../files/contained-path.ts";
+import { isReallyWithin } from "../files/contained-path.ts";
 import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
 import { hashFileSHA256 } from "../files/local-file-identity.ts";
 import { removeWhenFree } from "../files/scanned-files.ts";
@@ -117,7 +117,7 @@ export function removeUnfinishedAssets({ db, DIRS }: Library): void {
   for (const { operationId } of operations) dropNotes(DIRS, operationId);
 
   function pathOf({ place, name }: NotedFile): string {
-    return safeJoin(DIRS[place], name);
+    return join(DIRS[place], name);
   }
 }
 
@@ -128,7 +128,8 @@ export function removeUnfinishedAssets({ db, DIRS }: Library): void {
 function endRenaming({ db, DIRS }: Library, assetId: string): void {
   const folder = db.prepare<[string], string | null>("SELECT folder FROM models WHERE id = ?").pluck().get(assetId);
   if (!isManagedFolder(folder)) return;
-  const path = safeJoin(DIRS.downloads, folder);
+  const path = join(DIRS.downloads, folder);
+  if (!isReallyWithin(DIRS.downloads, path)) return;
   const { temporaryPath } = hiddenPaths(path, assetId);
   if (existsSync(temporaryPath) && !existsSync(path)) renameSync(temporaryPath, path);
 }

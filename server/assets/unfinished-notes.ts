@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, unlinkSync } from "node:fs";
+import { appendFileSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, unlinkSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import type { Database } from "better-sqlite3";
+import { isPlainRecord } from "../../common/exact-record.ts";
 import { tryParse } from "../db/asset-record.ts";
-import { isWithin } from "../files/contained-path.ts";
+import { isReallyWithin, isWithin } from "../files/contained-path.ts";
 import { type AtomicImportWriter, createAtomicImportWriter } from "../files/import-atomic-writer.ts";
 
 export interface NotedFolders {
@@ -63,13 +64,18 @@ export function openNotedWriter(
 }
 
 /** What operations have left that the previous process didn't bring to an end. */
-export function readNotes({ downloads }: NotedFolders): { operationId: string; files: NotedFile[] }[] {
-  const folder = join(downloads, NOTES_FOLDER);
-  return listNames(folder).map((operationId) => {
-    const lines = readFileSync(join(folder, operationId), "utf8").split("\n");
+export function readNotes(DIRS: NotedFolders): { operationId: string; files: NotedFile[] }[] {
+  return listOperations(DIRS).map((operationId) => {
+    const lines = readFileSync(pathOfNotes(DIRS, operationId), "utf8").split("\n");
     // A line that was cut off names nothing that is there: it comes before the file.
-    return { operationId, files: lines.flatMap((line) => tryParse<NotedFile | []>(line, [])) };
+    const notes = lines.map((line) => tryParse<unknown>(line, null));
+    return { operationId, files: notes.filter((note) => isNote(DIRS, note)) };
   });
+}
+
+/** What the notes in a folder name is left alone from now on. */
+export function dropAllNotes(DIRS: NotedFolders): void {
+  for (const operationId of listOperations(DIRS)) dropNotes(DIRS, operationId);
 }
 
 export function dropNotes(DIRS: NotedFolders, operationId: string): void {
@@ -101,10 +107,20 @@ function pathOfNotes({ downloads }: NotedFolders, operationId: string): string {
   return join(downloads, NOTES_FOLDER, operationId);
 }
 
-function listNames(folder: string): string[] {
-  try {
-    return readdirSync(folder);
-  } catch {
-    return []; // nothing was ever added
-  }
+/** A library may come from a stranger: what its notes name is removed, so nothing outside of its folders counts. */
+function isNote(DIRS: NotedFolders, note: unknown): note is NotedFile {
+  if (!isPlainRecord(note)) return false;
+  const { place, name, assetId } = note;
+  if ((place !== "downloads" && place !== "covers") || typeof name !== "string") return false;
+  if (assetId !== undefined && typeof assetId !== "string") return false;
+  const path = join(DIRS[place], name);
+  return relative(DIRS[place], path) !== "" && isReallyWithin(DIRS[place], path);
+}
+
+/** None when nothing was ever added. Never through a link: somebody else's files would pass for notes, and be removed. */
+function listOperations({ downloads }: NotedFolders): string[] {
+  const folder = join(downloads, NOTES_FOLDER);
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return [];
+  const entries = readdirSync(folder, { withFileTypes: true });
+  return entries.filter((entry) => entry.isFile()).map(({ name }) => name);
 }

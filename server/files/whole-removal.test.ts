@@ -1,10 +1,10 @@
-import fs, { existsSync, readdirSync, readFileSync } from "node:fs";
+import fs, { existsSync, readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createLibraryFolder, createTestFolder, putFile } from "../../testing/folders.ts";
 import { killAtRandomMoments } from "../../testing/kill-harness.ts";
-import { endRemovals, removeOwnedPaths } from "./whole-removal.ts";
+import { endRemovals, hasUnendedRemovals, removeOwnedPaths } from "./whole-removal.ts";
 
 const OPEN_FILE = "open.stl";
 
@@ -74,6 +74,23 @@ test("all files stay until their removal is marked, and what is left of a marked
   syncBuiltinESMExports();
   endRemovals(roots);
   expect(roots.map((root) => readdirSync(root))).toEqual([[], []]);
+});
+
+test("what is left of removals in a library that a stranger has sent brings no file out of its folder, nor in", () => {
+  const { dirs } = createLibraryFolder();
+  const outside = createTestFolder();
+  const letter = putFile(join(outside, "letters/1.txt"));
+  symlinkSync(outside, join(dirs.downloads, "link"));
+  const removals = join(dirs.downloads, ".removals");
+  putFile(join(removals, "1.leaving/link/autostart/program"));
+  putFile(join(removals, "1.leaving/own.stl"));
+  symlinkSync(dirname(letter), join(removals, "2.leaving"));
+  symlinkSync(outside, join(dirs.covers, ".removals"));
+  const gone = putFile(join(outside, "old.gone/2.txt"));
+  const roots = [dirs.downloads, dirs.covers];
+  endRemovals(roots.filter(hasUnendedRemovals));
+  expect(readdirSync(outside).sort()).toEqual(["letters", "old.gone"]);
+  expect([letter, gone, join(dirs.downloads, "own.stl")].every(existsSync)).toBe(true);
 });
 
 test("a disk without room for a folder can be emptied", () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, rmdirSync, statSync } from "node:fs";
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmdirSync, statSync } from "node:fs";
 import { basename, dirname, join, parse, relative } from "node:path";
+import { isReallyWithin } from "./contained-path.ts";
 import { checkRemoval, type OwnedTarget, ownedPath, removeOwnedPath } from "./owned-path-operations.ts";
 import { removeWhenFree, renameWhenFreeSync } from "./scanned-files.ts";
 
@@ -47,7 +48,7 @@ export function removeOwnedPaths(targets: readonly OwnedTarget[]): void {
 }
 
 export function hasUnendedRemovals(root: string): boolean {
-  return existsSync(join(root, REMOVALS_FOLDER));
+  return lstatSync(join(root, REMOVALS_FOLDER), { throwIfNoEntry: false })?.isDirectory() ?? false;
 }
 
 /** Ends what the end of the previous process has cut off: files that were only leaving are where they were. */
@@ -72,13 +73,17 @@ function removeMoved(roots: readonly string[], id: string): void {
   removeIfEmpty(roots);
 }
 
-/** A file whose name somebody else has taken meanwhile stays where it is, and none is lost. */
+/**
+ * A file whose name somebody else has taken meanwhile stays where it is, and none is lost. The library may come from a
+ * stranger, with links in it: no file comes from outside of its folder, or goes there.
+ */
 function bringBack(roots: readonly string[], id: string): void {
   for (const root of roots) {
     const leaving = folderOf(root, id, LEAVING);
+    if (!isReallyWithin(root, leaving)) continue;
     for (const path of listFiles(leaving, true)) {
       const home = join(root, relative(leaving, path));
-      if (!existsSync(home)) attempt(() => move(path, home));
+      if (!existsSync(home) && isReallyWithin(root, home)) attempt(() => move(path, home));
     }
     removeEmptyFolders(leaving);
   }

@@ -12,10 +12,13 @@ const companions = [
   { of: "/downloads/kit/parts%5Clamp.gltf", reference: "lamp.bin", url: "/downloads/kit/parts/lamp.bin" },
   { of: entry("kit.zip::in/50% off.gltf"), reference: "../its%20data.bin", url: entry("kit.zip::its data.bin") },
   { of: entry("x/kit.zip::lamp.gltf"), reference: "lamp.bin", url: entry("x/kit.zip::lamp.bin") },
+  { of: "/downloads/kit/lamp.gltf", reference: "https://example.com/lamp.bin", url: "data:," },
+  { of: "/downloads/kit/lamp.gltf", reference: "../%2e%2e\\api/open-folder", url: "data:," },
+  { of: entry("kit.zip::lamp.gltf"), reference: "http://example.com/lamp.bin", url: "data:," },
   { of: entry("kit.zip::lamp.glb"), reference: "blob:http://here/1", url: "blob:http://here/1" },
 ];
 for (const { of, reference, url } of companions) {
-  test(`${reference} is found beside ${decodeURIComponent(of)}`, () => {
+  test(`${reference} is ${url === "data:," ? "not asked for" : "found"} beside ${decodeURIComponent(of)}`, () => {
     expect(companionUrl(of, reference)).toBe(url);
   });
 }

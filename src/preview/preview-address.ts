@@ -26,19 +26,31 @@ export function previewRoute(route: string, url: string, archiveMatch?: string):
 /** Files that were added to an asset bear its id in front, and so do those that they refer to. */
 const ID_IN_FRONT = /^[\da-f-]{36}_/;
 
-/** The address of a file to which that of a preview URL refers: it lies beside it, or in the same archive. */
+const NOTHING = "data:,";
+
+/**
+ * The address of a file to which that of a preview URL refers: it lies beside it, or in the same archive. One from a
+ * stranger may refer to other sites, which would hear of it, or to what the server does on request: there it finds nothing.
+ */
 export function companionUrl(url: string, reference: string): string {
-  if (/^[a-z]+:/i.test(reference)) return reference;
+  if (/^(data|blob):/i.test(reference)) return reference;
+  if (/^[a-z]+:/i.test(reference)) return NOTHING;
   const member = archiveMatchOf(url) === undefined ? null : readArchiveAddress(previewFilePath(url));
   if (!member) {
     // A file in a folder of its asset has that in its name, which was encoded as one.
     const path = url.replace(/\?.*/, "").replace(/%2F|%5C/gi, "/");
     const home = path.slice(0, path.lastIndexOf("/") + 1);
     const [id = ""] = ID_IN_FRONT.exec(path.slice(home.length)) ?? [];
-    return home + id + reference;
+    const companion = home + id + reference;
+    return isAmongDownloads(companion) ? companion : NOTHING;
   }
   const { archivePath, entryName } = member;
   const folder = encodeURI(entryName.slice(0, entryName.lastIndexOf("/") + 1));
   const entry = decodeURIComponent(new URL(folder + reference, "file:///").pathname.slice(1));
   return ARCHIVE_ENTRY + encodeURIComponent(archiveAddress({ archivePath, entryName: entry }));
+}
+
+/** Browsers go up at each "..", however that is written. */
+function isAmongDownloads(url: string): boolean {
+  return new URL(url, "http://localhost").pathname.startsWith("/downloads/");
 }

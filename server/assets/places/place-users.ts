@@ -109,9 +109,13 @@ function usesOne({ downloads }: LibraryFolders, asset: UsedPlaces, firstParts: R
     readPictureNames(asset.images).some(isMet) ||
     readEntries(asset.files).some(
       ({ localName, archivePath }) =>
-        isMet(localName) || (archivePath?.startsWith(downloads) && isMet(archivePath.slice(downloads.length + 1))),
+        isMet(localName) || (archivePath && isMet(nameOfArchive(downloads, String(archivePath)))),
     )
   );
+}
+
+function nameOfArchive(downloads: string, archivePath: string): string | null {
+  return archivePath.startsWith(downloads) ? archivePath.slice(downloads.length + 1) : null;
 }
 
 /** A folder of the user's own only matters when it lies around the downloads folder or in it. */

@@ -7,7 +7,7 @@ import type { ModelRow } from "../../db/asset-record.ts";
 import { isManagedFolder } from "../../files/asset-files.ts";
 import { isReallyWithin, isWithin } from "../../files/contained-path.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
-import { NOTES_FOLDER } from "../unfinished-notes.ts";
+import { dropAllNotes, NOTES_FOLDER } from "../unfinished-notes.ts";
 import type { LibraryFolders } from "./asset-places.ts";
 import { hasFoundFolder } from "./found-folder.ts";
 
@@ -53,6 +53,8 @@ export function prepareStorageFolder(library: Library, folder: unknown): void {
   try {
     if (!isSuitable(library, folder)) throw unsuitable();
     makeFolder(folder);
+    // By notes that came along with somebody else's files, the next start would delete what lies there.
+    if (!isSamePlace(folder, library.DIRS.downloads)) dropAllNotes({ ...library.DIRS, downloads: folder });
     writeFileSync(join(folder, CHOSEN), "");
   } catch (error) {
     throw error instanceof Failure ? error : unusable(error as Error);

@@ -46,7 +46,7 @@ export function listPurgedPlaces(
 /** Earlier releases kept an archive without an entry of its own: only its members tell of it. */
 function placesOfArchives(folder: OwnedTarget, { files }: ModelRow): OwnedTarget[] {
   const archives = new Set(
-    readEntries(files).flatMap(({ archivePath }) => (archivePath ? archiveOf(archivePath) : [])),
+    readEntries(files).flatMap(({ archivePath }) => (archivePath ? archiveOf(String(archivePath)) : [])),
   );
   return [...archives]
     .filter((path) => isWithin(pathOfPlace(folder), path))

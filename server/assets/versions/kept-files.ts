@@ -26,7 +26,7 @@ export function folderOfVersion(
 
 /** The name of a file below that folder, out of which none leads. Empty for what has no file of its own. */
 export function nameInVersion({ localName }: FileEntry): string {
-  return join(sep, (localName ?? "").replaceAll("\\", sep)).slice(1);
+  return join(sep, String(localName ?? "").replaceAll("\\", sep)).slice(1);
 }
 
 /** Everything that is kept of an asset's saved versions. Earlier releases kept nothing. */

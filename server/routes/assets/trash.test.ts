@@ -238,6 +238,18 @@ test("emptying the trash passes over what it can't remove, and sweeps stray rows
   expect(events).toEqual([["model.trash_emptied", { count: 2 }]]);
 });
 
+test("the trash is emptied whatever the lists of an asset hold, such as those that a stranger's sidecars bring", async () => {
+  const { db, ask, put, inDownloads } = await startTrash();
+  const versions = [{ id: "0a1b2c3d-1", name: "v1", files: [{ localName: 5 }] }];
+  addAsset(db, { id: "live", folder: ".live", files: [{ name: "a", archivePath: 5 }] }, { isMirrored: false });
+  addAsset(db, { id: "version", ...trashed, folder: "version", versions });
+  addAsset(db, { id: "archive", ...trashed, folder: "archive", files: [{ archivePath: 5 }] }, { isMirrored: false });
+  addAsset(db, { id: "kit", ...trashed, folder: "kit", files: [file("a.stl")] });
+  put("kit/a.stl");
+  expect(await ask("DELETE /api/trash")).toMatchObject({ status: 200, body: { count: 3 } });
+  expect(inDownloads("kit")).toBe(false);
+});
+
 test("a purge that was cut off is finished at the next start, and can't be undone", async () => {
   const library = openAssetLibrary();
   const warn = vi.spyOn(console, "warn").mockReturnValue();

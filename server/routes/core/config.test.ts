@@ -6,6 +6,7 @@ import { createLibraryFolder, createTestFolder, putFile } from "../../../testing
 import { openTestLibrary } from "../../../testing/library.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
 import { requireStorageDisk } from "../../assets/places/storage-folder.ts";
+import { removeUnfinishedAssets } from "../../assets/unfinished-assets.ts";
 import { createConfigStore } from "../../core/config.ts";
 import { createSecretStore } from "../../core/secret-store.ts";
 import { registerConfigRoutes } from "./config.ts";
@@ -106,6 +107,21 @@ test("the user's own files never become the library's: only an empty folder or o
   const chosen = folderWith("chosen", ".plivora-storage");
   const taken = [join(outside, "empty"), join(outside, "new"), chosen, moved, used, `${dirs.downloads}/`, link];
   for (const downloadsDir of taken) expect(await save({ downloadsDir }), downloadsDir).toMatchObject({ status: 200 });
+});
+
+test("notes that came along with somebody else's files don't let the next start delete what lies beside them", async () => {
+  const { save, db, dirs } = await startSettings();
+  const folder = createTestFolder();
+  const note = JSON.stringify({ place: "downloads", name: "letters" });
+  const letter = putFile(join(folder, "letters/1.txt"));
+  putFile(join(folder, ".unfinished/x"), note);
+  expect(await save({ downloadsDir: folder })).toMatchObject({ status: 200 });
+  removeUnfinishedAssets({ db, DIRS: { ...dirs, downloads: folder } });
+  expect(existsSync(letter)).toBe(true);
+
+  const own = putFile(join(dirs.downloads, ".unfinished/x"), note);
+  expect(await save({ downloadsDir: `${dirs.downloads}/` })).toMatchObject({ status: 200 });
+  expect(existsSync(own), "the folder in use keeps its own").toBe(true);
 });
 
 test("an empty storage folder stands for a missing disk, unless it was chosen and isn't filled yet", async () => {

@@ -27,9 +27,12 @@ function writeDecimalPoints(numbers: XmlElement): void {
  * with a negative number of corners.
  */
 function listPolygons(polygons: XmlElement): void {
-  const inputs = polygons.getElementsByTagName("input");
+  const children = elementsIn(polygons);
+  const inputs = children.filter(({ nodeName }) => nodeName === "input");
   const numbersPerCorner = 1 + Math.max(0, ...inputs.map((input) => Number(input.getAttribute("offset"))));
-  const rings = polygons.getElementsByTagName("*").filter(({ nodeName }) => nodeName === "p" || nodeName === "h");
+  const rings = children
+    .flatMap((child) => (child.nodeName === "ph" ? elementsIn(child) : child))
+    .filter(({ nodeName }) => nodeName === "p" || nodeName === "h");
   const texts = rings.map(({ textContent }) => textContent.trim());
   const cornerCounts = texts.map((text, index) => {
     const corners = text.split(/\s+/).length / numbersPerCorner;
@@ -38,6 +41,10 @@ function listPolygons(polygons: XmlElement): void {
   polygons.nodeName = "polylist";
   polygons.setAttribute("count", String(texts.length));
   polygons.childNodes = [...inputs, listOf("vcount", cornerCounts), listOf("p", texts)];
+}
+
+function elementsIn(parent: XmlElement): XmlElement[] {
+  return parent.childNodes.filter((child) => child instanceof XmlElement);
 }
 
 function listOf(nodeName: string, values: readonly unknown[]): XmlElement {

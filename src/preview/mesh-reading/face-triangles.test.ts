@@ -41,6 +41,36 @@ for (const [name, { area, ...rings }] of Object.entries(faces)) {
   });
 }
 
+const turn = (corner: number, count: number) => (2 * Math.PI * corner) / count;
+/** Of thousands of corners. */
+const largeFaces: [name: string, place: (corner: number, count: number) => number[], isOpen: boolean][] = [
+  ["a star drawn in one line", (corner, count) => pointAt(turn(corner * 2001, count), 1), false],
+  ["a ring that a cut joins to its hole", placeOnRing, true],
+];
+for (const [name, place, isOpen] of largeFaces) {
+  test(`${name} is ${isOpen ? "cut as smaller ones are" : "filled at once, since nobody could wait for it"}`, () => {
+    const corners = Array.from({ length: 4002 }, (_, corner) => place(corner, 4002));
+    const triangles = trianglesOfFace(corners.flat(), [...corners.keys()]);
+    const centres = [];
+    for (let at = 0; at < triangles.length; at += 3) {
+      const [a, b, c] = triangles.slice(at, at + 3).map((corner) => corners[corner]!);
+      centres.push(Math.hypot(a![0]! + b![0]! + c![0]!, a![1]! + b![1]! + c![1]!) / 3);
+    }
+    expect(centres.length).toBe(4000);
+    expect(Math.min(...centres) > 1).toBe(isOpen);
+  });
+}
+
+/** Once around at a distance of 2, and back at 1. */
+function placeOnRing(corner: number, count: number): number[] {
+  const half = count / 2;
+  return corner < half ? pointAt(turn(corner, half - 1), 2) : pointAt(turn(count - 1 - corner, half - 1), 1);
+}
+
+function pointAt(angle: number, distance: number): number[] {
+  return [Math.cos(angle) * distance, Math.sin(angle) * distance, 0];
+}
+
 function readRing(text: string): number[][] {
   return text.split(" ").map((corner) => corner.split(",").map(Number));
 }

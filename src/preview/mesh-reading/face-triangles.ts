@@ -1,4 +1,5 @@
 import { ShapeUtils, Vector2 } from "three";
+import { haveCrossingEdges } from "./crossing-edges.ts";
 
 /** How much of a face may be filled beyond its outline: as much as rounding does where corners stand in a line. */
 const UNSEEN_SHARE = 1e-6;
@@ -6,12 +7,16 @@ const UNSEEN_SHARE = 1e-6;
 /** Around its second corner, a face with four always can be cut when it can't around the first. */
 const OTHER_HALVES = [1, 2, 3, 1, 3, 0];
 
+/** Up to here any face is cut in a moment. Edges that cross would make it hours for a larger one. */
+const FEW_CORNERS = 500;
+const MOST_CORNERS = 20_000;
+
 /** By the number of corners. */
 const fans: number[][] = [];
 
 /**
  * Cuts a face into triangles that keep to its outline and leave its holes open: three corners for each, by their numbers.
- * Those of holes are counted on from the outline's.
+ * Those of holes are counted on from the outline's. One that would take too long is only filled.
  */
 export function trianglesOfFace(
   points: ArrayLike<number>,
@@ -23,9 +28,16 @@ export function trianglesOfFace(
     if (outline.length === 4) return OTHER_HALVES;
   }
   const { x, y } = planeOf(points, outline);
-  const flatten = (corners: readonly number[]) =>
-    corners.map((point) => new Vector2(points[point * 3 + x], points[point * 3 + y]));
-  return ShapeUtils.triangulateShape(flatten(outline), holes.map(flatten)).flat();
+  const [flatOutline, ...flatHoles] = [outline, ...holes].map((corners) =>
+    corners.map((point) => new Vector2(points[point * 3 + x], points[point * 3 + y])),
+  );
+  if (!canBeCut([flatOutline!, ...flatHoles])) return fanOf(outline.length);
+  return ShapeUtils.triangulateShape(flatOutline!, flatHoles).flat();
+}
+
+function canBeCut(rings: readonly (readonly Vector2[])[]): boolean {
+  const cornerCount = rings.reduce((count, ring) => count + ring.length, 0);
+  return cornerCount <= FEW_CORNERS || (cornerCount <= MOST_CORNERS && !haveCrossingEdges(rings));
 }
 
 /** All triangles around the first corner. */

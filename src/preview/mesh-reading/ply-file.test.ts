@@ -51,3 +51,10 @@ for (const [name, bytes] of Object.entries(files)) {
     expect(() => readPly(bytes.buffer.slice(0, -4))).toThrow();
   });
 }
+
+test("rows that a PLY file only announces take neither time nor memory", () => {
+  const read = (element: string) =>
+    readPly(new TextEncoder().encode(`ply\nformat ascii 1.0\nelement ${element}\nend_header\n1 2 3\n`).buffer);
+  expect(read(`mark ${1e15}`).indices).toEqual([]);
+  expect(() => read("vertex 400000000\nproperty float x")).toThrow("ends too early");
+});

@@ -50,6 +50,8 @@ const NUMBER_NAMES: Readonly<Record<string, NumberName>> = {
   float64: "Float64",
 };
 
+const endsTooEarly = () => new Error("The PLY file ends too early");
+
 /** Reads the shape in a PLY file. The usual loader leaves out all faces with more than four corners. */
 export function readPly(bytes: ArrayBuffer): Surface {
   const { format, elements, bodyStart } = readHeader(new Uint8Array(bytes));
@@ -58,6 +60,9 @@ export function readPly(bytes: ArrayBuffer): Surface {
   let positions = new Float32Array();
   const indices: number[] = [];
   for (const element of elements) {
+    if (element.properties.length === 0) continue; // its rows hold nothing, however many there are
+    // Each number takes a byte at the least. Room for rows that aren't there could be more than the computer has.
+    if (element.count * element.properties.length > body.byteLength) throw endsTooEarly();
     if (element.name === "vertex") positions = readPoints(element, next);
     else readFaces(element, next, positions, indices);
   }
@@ -143,7 +148,7 @@ function numbersOfText(body: ArrayBuffer): NextNumber {
     while (text.charCodeAt(position) <= 32) position++;
     const start = position;
     while (text.charCodeAt(position) > 32) position++;
-    if (position === start) throw new Error("The PLY file ends too early");
+    if (position === start) throw endsTooEarly();
     return Number(text.slice(start, position));
   };
 }

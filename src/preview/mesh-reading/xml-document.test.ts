@@ -12,3 +12,16 @@ test("a document is read with its attributes, entities and plain data", () => {
   expect(root?.textContent).toBe("x & y <z> ");
   expect(document.querySelector('[two="<AB>"]')).toBe(root);
 });
+
+const unclosed = ["<a", "<a ", "<!--", "<?", "<![CDATA[", "<!", "</", "<a b='"];
+for (const piece of unclosed) {
+  test(`a document full of ${piece} that nothing closes is read at once`, () => {
+    expect(parseXml(`<root>${piece.repeat(100_000)}`).childNodes.length).toBe(1);
+  });
+}
+
+test("an attribute's name may have any length", () => {
+  const name = "a".repeat(1_000_000);
+  expect(parseXml(`<a ${name} b="1"c = '2'/>`).childNodes).toHaveLength(1);
+  expect(parseXml(`<a ${name} b="1"c = '2'/>`).querySelector('[c="2"]')?.getAttribute("b")).toBe("1");
+});

@@ -10,7 +10,7 @@ const NAMED_CHARACTERS: Readonly<Record<string, string>> = { lt: "<", gt: ">", a
 
 /** Comments, declarations and CDATA are told from tags by their first letters. */
 const PIECES =
-  /<!--[\s\S]*?-->|<\?[\s\S]*?\?>|<!\[CDATA\[([\s\S]*?)\]\]>|<![^>]*>|<\/[^>]*>|<([^\s/>]+)((?:[^>"']|"[^"]*"|'[^']*')*)>|([^<]+)/g;
+  /<!--[\s\S]*?(?:-->|$)|<\?[\s\S]*?(?:\?>|$)|<!\[CDATA\[([\s\S]*?)(?:\]\]>|$)|<![^>]*(?:>|$)|<\/[^>]*(?:>|$)|<([^\s/<>]+)(?![^\s/>])((?:[^<>"']|"[^"]*"|'[^']*')*)>|([^<]+)/g;
 
 export class XmlElement implements XmlNode {
   readonly nodeType = 1;
@@ -88,7 +88,7 @@ function textNode(textContent: string): XmlNode {
 }
 
 function readAttributes(text: string): Map<string, string> {
-  const pairs = text.matchAll(/([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g);
+  const pairs = text.matchAll(/(?<![^\s"'])([^\s=]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g);
   return new Map(Array.from(pairs, ([, name, inDouble, inSingle]) => [name!, decodeText(inDouble ?? inSingle!)]));
 }
 
