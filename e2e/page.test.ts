@@ -60,4 +60,19 @@ test("a comma in a number field is the decimal one, typed or pasted, unless it p
   expect(await price.inputValue()).toBe("44.5"); // some fields are saved while one types
   await price.press("ArrowUp");
   expect(await price.inputValue()).toBe("44.51");
+
+  await price.fill("");
+  await price.pressSequentially("1,234");
+  await price.press("ArrowUp");
+  expect(await price.inputValue()).toBe("1234.01");
+
+  await page.locator("#pp-sku").fill("1.234");
+  await page.locator("#pp-sku").press("Control+A");
+  await page.locator("#pp-sku").press("Control+X");
+  await price.fill("");
+  await price.pressSequentially("5,");
+  await price.press("Control+A");
+  await price.press("Control+V");
+  await price.press("Tab");
+  expect(await price.inputValue()).toBe("1.234");
 });

@@ -60,14 +60,17 @@ export function createWorkerQueue(
   }
 
   async function answerWhileWanted(job: unknown, timeoutMs: number, isWanted: () => boolean): Promise<unknown> {
-    const patienceEndsAt = performance.now() + (firstJob === undefined ? 0 : PATIENCE_MS);
+    const startedAt = performance.now();
+    const patienceMs = firstJob === undefined ? 0 : PATIENCE_MS;
     const end = new AbortController();
-    // Whoever leaves may be back by then.
+    // Not by `AbortSignal.timeout`: within `AbortSignal.any`, Node.js 20 forgets it at times, and the job would never end.
     const looking = setInterval(() => {
-      if (!isWanted() && performance.now() >= patienceEndsAt) end.abort();
+      const tookMs = performance.now() - startedAt;
+      // Whoever leaves may be back by then.
+      if (tookMs >= timeoutMs || (tookMs >= patienceMs && !isWanted())) end.abort();
     }, BETWEEN_LOOKS_MS);
     try {
-      return await answerTo(job, AbortSignal.any([AbortSignal.timeout(timeoutMs), end.signal]));
+      return await answerTo(job, end.signal);
     } finally {
       clearInterval(looking);
     }

@@ -1,5 +1,7 @@
 /** What may also be a number with a group of thousands. */
 const GROUPED = /^-?[1-9]\d*\.\d{3}$/;
+/** They use the number before the field is left. */
+const SETTLING_KEYS = new Set(["Enter", "ArrowUp", "ArrowDown"]);
 
 /**
  * An English browser drops commas from number fields, also for people whose prices have them: "44,50" would become 4450.
@@ -9,23 +11,27 @@ const GROUPED = /^-?[1-9]\d*\.\d{3}$/;
 export function acceptDecimalCommas(): void {
   const takesCommas = Intl.NumberFormat().format(0.5).includes(",");
   if (takesCommas) return;
-  /** The last point or comma that was typed, until its field is left. */
-  let last: { field: HTMLInputElement; separator: string } | undefined;
+  /** The field whose point was a comma that may have parted thousands. */
+  let undecided: HTMLInputElement | undefined;
   document.addEventListener("beforeinput", (event) => {
     const { target: field, data } = event;
-    if (!isNumberField(field) || !(data === "." || data?.includes(","))) return; // the arrow keys send "45.5"
-    event.preventDefault();
-    for (const part of data.trim().split(/([.,])/)) {
-      if (part === "." || part === ",") insertSeparator(field, part);
-      else if (part) insert(part);
+    if (!isNumberField(field) || !data) return;
+    if (data.includes(",") || (data === "." && field === undecided)) {
+      event.preventDefault();
+      for (const part of data.trim().split(/([.,])/)) {
+        if (part === "." || part === ",") insertSeparator(field, part);
+        else if (part) insert(part);
+      }
+    } else if (data.includes(".")) {
+      undecided = undefined; // another number has come, pasted or from the field's arrows
     }
   });
   document.addEventListener("change", settle, { capture: true });
-  document.addEventListener("keydown", (event) => event.key === "Enter" && settle(event), { capture: true });
+  document.addEventListener("keydown", (event) => SETTLING_KEYS.has(event.key) && settle(event), { capture: true });
 
   function insertSeparator(field: HTMLInputElement, separator: string): void {
-    const earlier = last?.field === field ? last.separator : "";
-    const followsThousands = GROUPED.test(field.value) && (earlier === "," || (earlier === "." && separator === ","));
+    const followsComma = field === undecided;
+    const followsThousands = GROUPED.test(field.value) && (followsComma || separator === ",");
     if (followsThousands) {
       const digits = field.value.replace(".", "");
       field.select();
@@ -34,14 +40,14 @@ export function acceptDecimalCommas(): void {
       insert("."); // the browser drops it where another one stays
     }
     // After 1.234 a comma can only be the decimal one.
-    last = { field, separator: followsThousands && earlier === "." ? "." : separator };
+    undecided = separator === "," && (followsComma || !followsThousands) ? field : undefined;
   }
 
   function settle({ target }: Event): void {
-    if (!last || last.field !== target) return;
-    const { field, separator } = last;
-    last = undefined;
-    if (separator !== "," || !GROUPED.test(field.value)) return;
+    if (!undecided || undecided !== target) return;
+    const field = undecided;
+    undecided = undefined;
+    if (!GROUPED.test(field.value)) return;
     field.value = field.value.replace(".", "");
     field.dispatchEvent(new Event("input", { bubbles: true }));
   }

@@ -45,6 +45,10 @@ export const importRuns = {
   ],
   "importReceipt.failed": [(count: Count) => `${grouped(count)} failed`, (count: Count) => `失败 ${grouped(count)} 个`],
   "importReceipt.files": [(count: Count) => counted(count, "file"), (count: Count) => `${grouped(count)} 个文件`],
+  "importReceipt.lookalikes": [
+    "(without files that look like another asset: these weren't imported)",
+    "（部分文件与其他素材相似，未导入）",
+  ],
   "importReceipt.unsupported": [
     (kinds: string) => `Unsupported files: ${kinds}`,
     (kinds: string) => `不支持的文件：${kinds}`,

@@ -27,6 +27,11 @@ const outcomes: [what: string, results: AssetImportResult[], item: object][] = [
     [{ status: "imported", id: "new" }, duplicateOf("a")],
     { status: "imported", assetId: "new" },
   ],
+  [
+    "that the new asset lacks a file, which looks like another one",
+    [{ status: "imported", id: "new" }, { status: "review" }],
+    { status: "imported", assetId: "new", reason: "lookalikes_left_out" },
+  ],
   ["the one asset that holds all files", [duplicateOf("a"), duplicateOf("a")], { status: "reused", existingId: "a" }],
   [
     "a question when several assets hold the files",

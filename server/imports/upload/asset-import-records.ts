@@ -86,6 +86,7 @@ export function createAssetImportReceipt(
   }: { status?: ImportRunStatus; error?: string; runId?: string | null } = {},
 ): ImportReceipt {
   const outcomes = summarizeResults(results);
+  noteLookalikes(outcomes, results);
   const items = plan.items.map(
     ({ key, displayName, fileCount }) =>
       outcomes.get(key) ?? {
@@ -152,6 +153,14 @@ function summarizeResults(results: readonly AssetImportResult[]): Map<string, Re
     }
   }
   return outcomes;
+}
+
+/** Files that look like another asset stay out of the one that is made of the others: its record has to say so. */
+function noteLookalikes(outcomes: Map<string, ReceiptItem>, results: readonly AssetImportResult[]): void {
+  for (const { itemId = "", status } of results) {
+    const item = outcomes.get(itemId);
+    if (status === "review" && item?.status === "imported") item.reason = "lookalikes_left_out";
+  }
 }
 
 function rank({ status }: ReceiptItem): number {

@@ -29,9 +29,10 @@ test("the history says what an import has left out, and how much that is", async
       receipt: { review: 46 },
       items: [
         { itemId: "unit:1", name: "Knight", status: "review", files: 12 },
-        { itemId: "ignored:4", name: "Closed", status: "ignored", reason: "directory_unreadable" },
+        { itemId: "unit:2", name: "Set", status: "imported", reason: "lookalikes_left_out" },
         { itemId: "ignored:5", name: "Known", status: "ignored", reason: "incremental_existing_folder" },
         ...unsupported,
+        { itemId: "ignored:4", name: "Closed", status: "ignored", reason: "directory_unreadable" },
       ],
     },
   });
@@ -48,6 +49,8 @@ test("the history says what an import has left out, and how much that is", async
   ]);
   document.querySelector<HTMLElement>("#import-history-list [data-run-id=a]")!.click();
   await vi.waitFor(() => expect(textOf("import-run-detail")).toContain("Knight12 filesNeeds review"));
-  expect(textOf("import-run-detail")).toContain("6 not imported · 0 failed");
+  expect(textOf("import-run-detail")).toContain("7 not imported · 0 failed");
+  expect(textOf("import-run-detail")).toContain("Set (without files that look like another asset");
+  expect(textOf("import-run-detail"), "after what needs review").toMatch(/review *Closed \(can't be read;/);
   expect(textOf("import-run-detail")).toContain("Unsupported files: 2 .lys, 1 .scad, 1 other");
 });

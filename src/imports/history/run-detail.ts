@@ -1,5 +1,7 @@
 import { el } from "../../shell/element.ts";
+import { withoutSystemCall } from "../../shell/failure-reason.ts";
 import { translate, translateKey } from "../../shell/i18n.ts";
+import { describeIgnored } from "../runs/import-receipt.ts";
 import { isPassedOver, urgentFirst } from "../runs/receipt-tally.ts";
 import { describeUnsupported } from "../runs/unsupported-kinds.ts";
 import { entrypointLabel, type ImportRun, isFinished, statusClass, statusLabel } from "./run-texts.ts";
@@ -54,8 +56,13 @@ export function runDetail(run: ImportRun): HTMLElement[] {
 }
 
 /** Of a kind that nobody knows, or in a folder that can't be read; not what is ignored because it is there already. */
-function isLeftOut(item: NonNullable<ImportRun["items"]>[number]): boolean {
-  return item.status === "ignored" && !isPassedOver(item);
+function isLeftOut(item: RunItem): boolean {
+  return (item.status === "ignored" && !isPassedOver(item)) || lacksLookalikes(item);
+}
+
+/** An asset that was made of several files, but not of all. */
+function lacksLookalikes({ reason }: RunItem): boolean {
+  return reason === "lookalikes_left_out";
 }
 
 function hintsAbout({ items = [], entrypoint }: ImportRun, { review = 0 }: Record<string, number>): string[] {
@@ -84,17 +91,28 @@ function actionsFor(run: ImportRun, counts: Record<string, number>): HTMLElement
 
 const TONES: Readonly<Record<string, string>> = { failed: "tone-danger", review: "tone-warn" };
 
-function itemRow({ itemId, name, files = 1, status, error }: NonNullable<ImportRun["items"]>[number]): HTMLElement {
-  const label = name || itemId;
+type RunItem = NonNullable<ImportRun["items"]>[number];
+
+function itemRow(item: RunItem): HTMLElement {
+  const { files = 1, status } = item;
+  const label = describeItem(item);
   const extent = status === "review" && el("span", { className: "meta num" }, translate("importReceipt.files", files));
   const outcome = el("span", { className: TONES[status] ?? "" }, translateKey(`importReceipt.outcome.${status}`));
   return el(
     "li",
     { className: "file-row" },
-    el("span", { className: "cut", dir: "auto", title: error || label }, label),
+    el("span", { className: "cut", dir: "auto", title: label }, label),
     extent,
     el("span", { className: "meta" }, outcome),
   );
+}
+
+/** With the reason why it stayed out. */
+function describeItem(item: RunItem): string {
+  const label = item.name || item.itemId;
+  if (lacksLookalikes(item)) return `${label} ${translate("importReceipt.lookalikes")}`;
+  if (item.status === "failed" && item.error) return `${label}: ${withoutSystemCall(item.error)}`;
+  return item.status === "ignored" ? `${label} ${describeIgnored(item)}` : label;
 }
 
 function actionButton(

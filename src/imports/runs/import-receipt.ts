@@ -130,7 +130,8 @@ function describeItem(item: ReceiptItem, outcome: ReturnType<typeof outcomeOf>):
   return outcome === "ignored" ? `${name} ${describeIgnored(item)}` : name;
 }
 
-function describeIgnored(item: ReceiptItem): string {
+/** "(can't be read; check its permissions)"; empty where the name says enough. */
+export function describeIgnored(item: ReceiptItem): string {
   const suffix = item.reason ? SUFFIXES_OF_IGNORED.get(item.reason) : undefined;
   if (suffix) return translateKey(suffix);
   return isPassedOver(item) ? translate("settings.ignoredItemSuffix") : "";

@@ -84,8 +84,15 @@ export function outcomeOf(item: ReceiptItem): Outcome | "pending" {
   return status === "ignored" || item.ignored || item.skipped ? "ignored" : "imported";
 }
 
-/** What has to be looked at comes first: failures, then what needs a review. The rest keeps its order. */
-export function urgentFirst<Item>(items: readonly Item[], readOutcome: (item: Item) => string): Item[] {
-  const urgency = (item: Item) => ["review", "failed"].indexOf(readOutcome(item));
+/** Folders that were never looked into: nobody knows what lies there. */
+const CLOSED = new Set(["directory_unreadable", "folder_depth_limit", "symbolic_link_not_followed"]);
+
+/** What has to be looked at comes first: failures, what needs a review, closed folders. The rest keeps its order. */
+export function urgentFirst<Item extends { reason?: string | null }>(
+  items: readonly Item[],
+  readOutcome: (item: Item) => string,
+): Item[] {
+  const urgency = (item: Item) =>
+    ["closed", "review", "failed"].indexOf(CLOSED.has(item.reason ?? "") ? "closed" : readOutcome(item));
   return items.toSorted((one, other) => urgency(other) - urgency(one));
 }
