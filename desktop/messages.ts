@@ -68,8 +68,8 @@ const MAIN_STRINGS: Record<string, Record<Language, string>> = {
     zh: "数据库升级尚未开始。请检查数据所在磁盘的可用空间和 backups 目录的写入权限，然后重新启动。",
   },
   startupFolderSetting: {
-    en: 'If it lies on another disk, connect that first. In config.json, this setting names a folder that can\'t be used; if that is gone for good, put "" there:',
-    zh: '如果该文件夹位于其他磁盘，请先连接该磁盘。config.json 中此设置指定的文件夹无法使用；如果它已不复存在，请将此设置改为 ""：',
+    en: 'In config.json, this setting names a folder that can\'t be used. If it lies on another disk, connect that first; if it is gone for good, put "" there:',
+    zh: 'config.json 中此设置指定的文件夹无法使用。如果该文件夹位于其他磁盘，请先连接该磁盘；如果它已不复存在，请将此设置改为 ""：',
   },
   startupOpenData: { en: "Open data folder", zh: "打开数据文件夹" },
   startupViewDiagnostic: { en: "View this startup record", zh: "查看本次启动记录" },
@@ -108,8 +108,8 @@ const MAIN_STRINGS: Record<string, Record<Language, string>> = {
   },
   quitUnfinishedTitle: { en: "Something isn't finished yet", zh: "还有未完成的工作" },
   quitUnfinishedMessage: {
-    en: "If you quit now, a running import stops, and product changes that you haven't saved are lost. What has already been imported stays in the library.",
-    zh: "现在退出会中断正在进行的导入，尚未保存的商品修改也会丢失。已导入的内容会保留在模型库中。",
+    en: "If you quit now, a running import stops, and changes of products and texts that you haven't saved are lost. What has already been imported stays in the library.",
+    zh: "现在退出会中断正在进行的导入，尚未保存的商品和文本修改也会丢失。已导入的内容会保留在模型库中。",
   },
   quitUnfinishedQuit: { en: "Quit", zh: "退出" },
   quitUnfinishedStay: { en: "Don't quit", zh: "不退出" },

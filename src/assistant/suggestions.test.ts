@@ -3,6 +3,7 @@ import page from "../../index.html?raw";
 import { getSearchOverride } from "../library/search/own-search.ts";
 import { initActivityTimeline, showActivityTimeline } from "./activity-timeline.ts";
 import { initAgentInbox } from "./agent-inbox.ts";
+import { handleAgentEvent } from "./copilot/narration.ts";
 import { showSuggestionCard } from "./copilot/suggestion-card.ts";
 
 document.body.innerHTML = /<body[^>]*>([\s\S]*)<\/body>/.exec(page)![1]!;
@@ -57,6 +58,17 @@ test("what can't be carried out says why", async () => {
   await vi.waitFor(() => expect(document.querySelector("[data-suggestion=d]")).toBe(null));
   expect(byId("copilot-messages").lastElementChild?.textContent).toMatch(/^Execution failed: .*gone/);
 });
+
+test.each(["resolved", "dismissed"])(
+  "a suggestion that was %s in the inbox no longer stands above the library",
+  (fate) => {
+    const app = { getModels: () => [], fetchModels: async () => {} };
+    for (const suggestionId of ["e", "f"]) showSuggestionCard({ suggestionId }, app.fetchModels);
+    handleAgentEvent({ type: `agent.suggestion.${fate}`, payload: { id: "e" }, ts: "" }, app);
+    expect(document.querySelector("[data-suggestion=e]")).toBe(null);
+    expect(document.querySelector("[data-suggestion=f]")).not.toBe(null);
+  },
+);
 
 test("the inbox lists what waits, counts it, and keeps a card whose work failed", async () => {
   const list = "GET /api/agent/suggestions?status=pending";

@@ -3,7 +3,7 @@ import type { ServerEvent } from "../../shell/events/sse-bus.ts";
 import { translate } from "../../shell/i18n.ts";
 import { findCard } from "../asset-cards.ts";
 import { appendCopilotLog } from "./messages.ts";
-import { type AgentSuggestion, showSuggestionCard } from "./suggestion-card.ts";
+import { type AgentSuggestion, removeSuggestionCard, showSuggestionCard } from "./suggestion-card.ts";
 
 const NARRATED = {
   "model.updated": "copilot.updatedToast",
@@ -18,6 +18,7 @@ export function handleAgentEvent(event: ServerEvent, app: Pick<AppContext, "getM
   if (type === "agent.suggestion") showSuggestionCard(payload as AgentSuggestion, app.fetchModels);
   const id = String(payload.id ?? (event.data as { id?: unknown } | undefined)?.id ?? "");
   if (!id) return;
+  if (type === "agent.suggestion.resolved" || type === "agent.suggestion.dismissed") removeSuggestionCard(id);
   if (type === "model.deleted") findCard(id)?.classList.add("leaving"); // the library is read again in a moment
   const isAgent = event.actorType === "agent" || event.source === "agent";
   if (!isAgent || !Object.hasOwn(NARRATED, type)) return;

@@ -32,7 +32,7 @@ const FLASH_MS = 3600;
 /** Shows a suggestion above the library, with a button for each thing that can be done about it. */
 export function showSuggestionCard(suggestion: AgentSuggestion, fetchModels: () => Promise<void>): void {
   const { suggestionId, type = "", severity, title, body, affectedIds = [], actions = [] } = suggestion;
-  if (!suggestionId || document.querySelector(`[data-suggestion="${CSS.escape(suggestionId)}"]`)) return;
+  if (!suggestionId || findSuggestionCard(suggestionId)) return;
   const dismissTitle = translate("agentInbox.close");
   const dismiss = el("button", { type: "button", className: "icon-btn", title: dismissTitle }, icon("x", 14));
   const buttons = actions.map((action, index) => {
@@ -68,4 +68,13 @@ export function showSuggestionCard(suggestion: AgentSuggestion, fetchModels: () 
     card.remove();
     appendCopilotLog(translate("copilot.suggestionMovedToInbox"));
   }, INFO_SHOWN_FOR_MS);
+}
+
+/** When somebody has dealt with the suggestion elsewhere, such as in the inbox. */
+export function removeSuggestionCard(suggestionId: string): void {
+  findSuggestionCard(suggestionId)?.remove();
+}
+
+function findSuggestionCard(suggestionId: string): Element | null {
+  return document.querySelector(`[data-suggestion="${CSS.escape(suggestionId)}"]`);
 }

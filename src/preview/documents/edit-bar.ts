@@ -26,12 +26,19 @@ export function createEditBar({ modelId, relPath }: SaveTarget, editing: Editing
     bar.replaceChildren(save, cancel);
     editing.begin();
     former = editing.read();
+    window.addEventListener("beforeunload", keepPageForChanges);
   });
   cancel.addEventListener("click", () => finish());
   save.addEventListener("click", () => void saveChanges());
   return bar;
 
+  /** Another preview takes the place of this one without a word to it. */
+  function keepPageForChanges(event: BeforeUnloadEvent): void {
+    if (bar.isConnected && editing.read() !== former) event.preventDefault();
+  }
+
   function finish(saved?: string): void {
+    window.removeEventListener("beforeunload", keepPageForChanges);
     editing.end(saved);
     bar.replaceChildren(edit);
     edit.focus();
