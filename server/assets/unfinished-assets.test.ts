@@ -17,6 +17,7 @@ import { openTestLibrary } from "../../testing/library.ts";
 import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
 import { fingerprintLocalBuffer } from "../files/local-file-identity.ts";
 import { createAssetServices } from "./asset-services.ts";
+import { purgeAssets } from "./trash/asset-purge.ts";
 import { removeUnfinishedAssets, type StagedAsset, storeNewAsset, storeStagedAssets } from "./unfinished-assets.ts";
 import { noteFile, openNotedWriter } from "./unfinished-notes.ts";
 
@@ -115,6 +116,21 @@ test("after a crash, what was kept of a saved version stays", async () => {
   });
   startAgain();
   expect(readdirSync(version)).toEqual(["a.stl"]);
+});
+
+test("notes that couldn't be removed take nothing along that was left of an asset deleted for good", async () => {
+  const { db, DIRS, downloaded, startAgain, endWithin } = openLibraryFolder();
+  const work = async (writer: AtomicImportWriter) => {
+    putFile(join(writer.stageDirectory(downloaded("kit")), "a.stl"));
+    await writer.settle();
+    const files = [{ name: "a.stl", localName: "a.stl", downloaded: true }];
+    writer.commit(() => addAsset(db, { id: "a", folder: "kit", files, deleted: true }));
+  };
+  await endWithin(work, "a");
+  const ownWork = putFile(downloaded("kit/print.gcode"), "saved by a slicer");
+  await purgeAssets({ db, DIRS, deleteMetadata: () => {} }, ["a"]);
+  startAgain();
+  expect([existsSync(downloaded("kit/a.stl")), existsSync(ownWork)]).toEqual([false, true]);
 });
 
 test("after a power failure that takes back the last renames, the rows still find what they name", async () => {

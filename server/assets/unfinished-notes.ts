@@ -1,11 +1,12 @@
 import { randomUUID } from "node:crypto";
-import { appendFileSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, unlinkSync } from "node:fs";
+import { appendFileSync, existsSync, lstatSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { dirname, join, relative } from "node:path";
 import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import { tryParse } from "../db/asset-record.ts";
 import { isReallyWithin, isWithin } from "../files/contained-path.ts";
 import { type AtomicImportWriter, createAtomicImportWriter } from "../files/import-atomic-writer.ts";
+import { removeWhenFree, whenScannedSync } from "../files/scanned-files.ts";
 
 export interface NotedFolders {
   downloads: string;
@@ -78,11 +79,15 @@ export function dropAllNotes(DIRS: NotedFolders): void {
   for (const operationId of listOperations(DIRS)) dropNotes(DIRS, operationId);
 }
 
+/**
+ * Notes that stayed would do harm: should the asset be deleted for good before the next start, that would take its folder
+ * for one without an owner, and with it what other programs have saved there.
+ */
 export function dropNotes(DIRS: NotedFolders, operationId: string): void {
   try {
-    unlinkSync(pathOfNotes(DIRS, operationId));
+    removeWhenFree(pathOfNotes(DIRS, operationId));
   } catch {
-    // There was none, or the next start reads it and finds nothing to do.
+    // The disk has gone, or somebody holds them for long.
   }
 }
 
@@ -96,10 +101,12 @@ function addNote(DIRS: NotedFolders, operationId: string, path: string, assetId?
   const notes = pathOfNotes(DIRS, operationId);
   // Never the downloads folder itself: its disk may have gone, and would hide what is written in its place meanwhile.
   if (!existsSync(dirname(notes))) mkdirSync(dirname(notes));
-  appendFileSync(
-    notes,
-    `${JSON.stringify(note)}
+  whenScannedSync(() =>
+    appendFileSync(
+      notes,
+      `${JSON.stringify(note)}
 `,
+    ),
   );
 }
 

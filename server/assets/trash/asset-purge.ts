@@ -10,6 +10,7 @@ import type { AssetServices } from "../asset-services.ts";
 import { askLibrary } from "../library-questions.ts";
 import type { LibraryFolders } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
+import { dropNotes } from "../unfinished-notes.ts";
 import type { RemovalJobs } from "./removal-worker.ts";
 
 export interface PurgeLibrary extends Pick<AssetServices, "deleteMetadata"> {
@@ -98,6 +99,7 @@ async function removeAssetFiles(
       try {
         await removeFiles("removePlaces", unused, asset);
         purged.add(id);
+        dropNotes(library.DIRS, id); // those of its import may still be there, held by a virus scanner then
         removeSidecar(library, id);
       } catch (error) {
         failures.set(id, error as Error);
