@@ -96,7 +96,7 @@ function noteUnfinished(data: string, unfinished: UnfinishedExport): () => void 
   const note = join(notesFolder(data), randomUUID());
   try {
     mkdirSync(dirname(note), { recursive: true });
-    writeFileSync(note, JSON.stringify(unfinished));
+    writeFileSync(note, JSON.stringify(unfinished), { flush: true }); // a power failure would leave it empty
   } catch {
     // The library's disk may be full, and the export just what makes room there.
   }

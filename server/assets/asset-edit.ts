@@ -5,6 +5,7 @@ import type { ThinAssetRecord } from "../db/asset-record.ts";
 import { moveMembership } from "../db/collection-membership.ts";
 import { type ChangeServices, recordAssetChange } from "./asset-change.ts";
 import type { AssetServices } from "./asset-services.ts";
+import { tagsAfterEdit } from "./tag-edit.ts";
 
 interface FieldServices extends Pick<AssetServices, "syncModelTags"> {
   db: Database;
@@ -20,6 +21,12 @@ interface AssetFields extends ModelPatch {
   properties_json?: string;
 }
 
+interface EditOptions {
+  keepsOtherCollections?: boolean;
+  /** The tags of which the patch has made its own. What others have added or removed meanwhile stays so. */
+  formerTags?: readonly string[];
+}
+
 /**
  * Changes the fields of a patch, and answers the asset as it is then; an empty patch leaves no trace. Whoever moves an
  * asset to another collection takes it out of all others, too, unless it `keepsOtherCollections`.
@@ -29,7 +36,7 @@ export function editAsset(
   before: ThinAssetRecord,
   patch: ModelPatch,
   actor?: EventActor,
-  { keepsOtherCollections = false } = {},
+  { keepsOtherCollections = false, formerTags }: EditOptions = {},
 ): ThinAssetRecord {
   const { id } = before;
   const { collectionId } = patch;
@@ -37,7 +44,10 @@ export function editAsset(
   if (fields.length === 0) return before;
   library.db
     .transaction(() => {
-      writeAssetFields(library, before, patch);
+      // Read only now: an outside assistant may have written while this had to wait for it.
+      const latest = formerTags && patch.tags && library.getModelById(id);
+      const tags = latest && { tags: tagsAfterEdit(latest.tags, formerTags, patch.tags!) };
+      writeAssetFields(library, before, { ...patch, ...tags });
       if (collectionId === undefined || keepsOtherCollections) return;
       library.db
         .prepare("DELETE FROM model_collections WHERE modelId = ? AND collectionId IS NOT ?")

@@ -78,7 +78,7 @@ export function addRelation(library: ChangeServices & { db: Database }, added: R
 
 /** Stores a relation that is a part of another change. */
 export function storeRelation(db: Database, { source, target, relation, confidence, provenance }: Relation): EdgeRow {
-  return db
+  const [edge] = db
     .prepare<unknown[], EdgeRow>(`
       INSERT INTO asset_edges (source_asset_id, target_asset_id, relation, confidence, provenance_json, created_at)
       VALUES (?, ?, ?, ?, ?, datetime('now'))
@@ -86,7 +86,8 @@ export function storeRelation(db: Database, { source, target, relation, confiden
       SET confidence = excluded.confidence, provenance_json = excluded.provenance_json, created_at = excluded.created_at
       RETURNING *
     `)
-    .get(source, target, relation, confidence, provenance === undefined ? null : JSON.stringify(provenance))!;
+    .all(source, target, relation, confidence, provenance === undefined ? null : JSON.stringify(provenance));
+  return edge!; // `get` wouldn't hear when a full disk has no room for the change
 }
 
 function withProvenance(edge: EdgeRow) {

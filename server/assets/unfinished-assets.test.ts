@@ -18,7 +18,13 @@ import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-wri
 import { fingerprintLocalBuffer } from "../files/local-file-identity.ts";
 import { createAssetServices } from "./asset-services.ts";
 import { purgeAssets } from "./trash/asset-purge.ts";
-import { removeUnfinishedAssets, type StagedAsset, storeNewAsset, storeStagedAssets } from "./unfinished-assets.ts";
+import {
+  folderBeginning,
+  removeUnfinishedAssets,
+  type StagedAsset,
+  storeNewAsset,
+  storeStagedAssets,
+} from "./unfinished-assets.ts";
 import { noteFile, openNotedWriter } from "./unfinished-notes.ts";
 
 const NOTHING_LEFT = { downloads: [".unfinished"], notes: [], covers: [] };
@@ -150,6 +156,29 @@ test("after a power failure that takes back the last renames, the rows still fin
   for (const id of ["castle", "dragon"]) writeFileSync(downloaded(`.unfinished/${id}`), ""); // nobody waits for notes
   expect(startAgain()).toEqual({ downloads: [".unfinished", "site_Dragon"], notes: [], covers: ["dragon.png"] });
   expect(readFileSync(downloaded("site_Dragon/a.stl"), "utf8")).toBe("mesh");
+});
+
+test("after a power failure that takes back the rows of an import, its folders go, and no others", () => {
+  const { db, downloaded, startAgain } = openLibraryFolder();
+  const [lost, stored, other] = [randomUUID(), randomUUID(), randomUUID()];
+  const folderOf = (id: string) => `${folderBeginning(id)}Dragon`;
+  for (const id of [lost, stored, other]) putFile(downloaded(`${folderOf(id)}/a.stl`));
+  addAsset(db, { id: stored, folder: folderOf(stored) });
+  for (const id of [lost, stored]) putFile(downloaded(`.unfinished/${id}`), ""); // nobody waits for notes
+  const left = [".unfinished", folderOf(stored), folderOf(other)].sort();
+  expect(startAgain()).toMatchObject({ downloads: left, notes: [] });
+});
+
+test("files of assets that a backup of the catalogue lacks stay for their sidecars", async () => {
+  const { DIRS, downloaded, startAgain, endWithin } = openLibraryFolder();
+  const id = randomUUID();
+  await endWithin(async (writer) => {
+    putFile(join(writer.stageDirectory(downloaded("dragon")), "a.stl"));
+    await writer.settle();
+    writer.commit(() => {});
+  }, id);
+  putFile(join(DIRS.metadata, `${id}.json`), "{}");
+  expect(startAgain()).toMatchObject({ downloads: [".unfinished", "dragon"], notes: [] });
 });
 
 test("after a crash, rows tell of a replaced file what is there, and a file whose rows are gone goes too", () => {

@@ -65,13 +65,19 @@ export interface StagedAsset {
   addRows(): void;
 }
 
+/** How the name of an imported asset's folder begins, by which it is found when nothing else leads to it. */
+export function folderBeginning(assetId: string): string {
+  return `local_${assetId.slice(0, 8)}_`;
+}
+
 /**
  * Brings several new assets into the library by one transaction, each whole or not at all. Answers what has kept out
- * those that failed.
+ * those that failed. The others are closed at once, unless the caller does that when their rows are on the disk.
  */
 export function storeStagedAssets<Asset extends StagedAsset>(
   db: Database,
   assets: readonly Asset[],
+  closeStored = (asset: Asset) => asset.close(),
 ): Map<Asset, Error> {
   const failures = new Map<Asset, Error>();
   const ends: ((isStored: boolean) => void)[] = [];
@@ -85,7 +91,10 @@ export function storeStagedAssets<Asset extends StagedAsset>(
     for (const asset of assets) if (!failures.has(asset)) failures.set(asset, error as Error);
   }
   for (const end of ends) end(isStored);
-  for (const { close } of assets) close();
+  for (const asset of assets) {
+    if (failures.has(asset)) asset.close();
+    else closeStored(asset);
+  }
   return failures;
 
   function storeOne(asset: Asset): void {
@@ -99,9 +108,13 @@ export function storeStagedAssets<Asset extends StagedAsset>(
 }
 
 /** Brings files and rows together again where the previous process ended between the two. Due before any change. */
-export function removeUnfinishedAssets({ db, DIRS }: Library): void {
-  const operations = readNotes(DIRS);
-  if (operations.length === 0) return;
+export function removeUnfinishedAssets({ db, DIRS }: Library & { DIRS: { metadata: string } }): void {
+  const noted = readNotes(DIRS);
+  if (noted.length === 0) return;
+  const findRow = db.prepare("SELECT 1 FROM models WHERE id = ?");
+  // A catalogue that was put back from a backup lacks the newest assets. With their sidecars they can still come back.
+  const mayComeBack = (id: string) => existsSync(join(DIRS.metadata, `${id}.json`)) && !findRow.get(id);
+  const operations = noted.filter(({ operationId }) => !mayComeBack(operationId));
   const files = operations.flatMap((operation) => operation.files);
   const unknown = findUnknown(db, files);
   for (const { operationId, files } of operations) {
@@ -113,8 +126,11 @@ export function removeUnfinishedAssets({ db, DIRS }: Library): void {
     else if (unknown.has(withForwardSlashes(file.name)) && !isOfKeptVersion(file.name)) remove(pathOf(file));
   }
   const emptied = operations.filter((operation) => operation.files.length === 0).map(({ operationId }) => operationId);
-  if (emptied.length > 0) removeStaged(DIRS, new Set(emptied));
-  for (const { operationId } of operations) dropNotes(DIRS, operationId);
+  if (emptied.length > 0) {
+    removeStaged(DIRS, new Set(emptied));
+    removeImported({ db, DIRS }, new Set(emptied.map(folderBeginning)));
+  }
+  for (const { operationId } of noted) dropNotes(DIRS, operationId);
 
   function pathOf({ place, name }: NotedFile): string {
     return join(DIRS[place], name);
@@ -141,6 +157,16 @@ function removeStaged(DIRS: NotedFolders, operationIds: ReadonlySet<string>): vo
       if (operationIds.has(/^\..*\.([\w-]+)\.part$/i.exec(name)?.[1] ?? "")) remove(join(folder, name));
     }
   }
+}
+
+/** The same power failure can take back the rows of assets whose folders have their names already. */
+function removeImported({ db, DIRS }: Library, beginnings: ReadonlySet<string>): void {
+  const folders = readdirSync(DIRS.downloads).filter((name) => beginnings.has(/^local_[^_]*_/.exec(name)?.[0] ?? ""));
+  const unknown = findUnknown(
+    db,
+    folders.map((name) => ({ place: "downloads", name })),
+  );
+  for (const name of unknown) remove(join(DIRS.downloads, name));
 }
 
 /** A replaced file is only missing where its file system knows no second names: then the former one comes back. */

@@ -2,7 +2,14 @@ import { type Dirent, lstatSync, readFileSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import { isPlainRecord, recordOrEmpty } from "../../common/exact-record.ts";
 import { ownedPath } from "../files/owned-path-operations.ts";
-import { type ModelRow, modelToRow, prepareModelInsert, prepareModelUpdate, rowToModel } from "./asset-record.ts";
+import {
+  type ModelRow,
+  modelToRow,
+  parseArr,
+  prepareModelInsert,
+  prepareModelUpdate,
+  rowToModel,
+} from "./asset-record.ts";
 import { comparableVersion, dropCopiedVersion, mayLackChanges } from "./copied-versions.ts";
 import { createMirrorWriter, FILE_COLUMNS, type ModelFileRow } from "./mirror-rows.ts";
 
@@ -67,6 +74,12 @@ export function isNewer(db: Database, sidecar: Record<string, unknown>, known: M
   const ahead = Number(sidecar.version) - comparableVersion(db, known);
   if (ahead !== 0) return ahead > 0;
   return lastWorkOn(sidecar) > lastWorkOn(rowToModel(known)) || listsLaterFile(db, sidecar, known.id);
+}
+
+/** Whether an asset was changed since its sidecar was written, which may also be missing. */
+export function isOutdated(sidecar: Record<string, unknown>, { version, lastPrintedAt, versions }: ModelRow): boolean {
+  const isBehind = !(Number(sidecar.version) >= (version ?? 1));
+  return isBehind || lastWorkOn({ lastPrintedAt, versions: parseArr(versions) }) > lastWorkOn(sidecar);
 }
 
 /** Earlier releases left an asset's version as it was when one of its files got a new one. */

@@ -64,6 +64,11 @@ for (const [name, canHandle] of BUILT_IN) {
   registerPreviewAdapter({ name, canHandle, extract: (filePath) => findCoverInThread(name, filePath) });
 }
 
+/** Whether a cover was made by `runPreviewPipeline`, which can make it again. */
+export function isMadeHere(modelId: string, cover: string | null): boolean {
+  return MADE_HERE.some((ending) => cover === modelId + ending);
+}
+
 /** Has the adapter asked before all others. */
 export function registerPreviewAdapter(adapter: IPreviewAdapter): void {
   if (typeof adapter?.canHandle !== "function" || typeof adapter.extract !== "function") {
@@ -104,7 +109,7 @@ export async function runPreviewPipeline(request: PreviewPipelineRequest): Promi
     // Nothing waits from here on: the asset that is found now also gets the picture.
     const former = db ? findCover(db, modelId) : null;
     if (former === undefined) return null;
-    const wasMadeHere = former !== null && MADE_HERE.some((ending) => former === modelId + ending);
+    const wasMadeHere = former !== null && isMadeHere(modelId, former);
     if (wasMadeHere && !isMainFile()) return null;
     renameWhenFreeSync(unfinished, join(coversDir, coverFile));
     if (db && (!former || wasMadeHere)) setCover(db, modelId, coverFile);

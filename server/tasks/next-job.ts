@@ -60,14 +60,15 @@ export function takeNextJob(
   type: string,
   status: "processing" | "running" = "processing",
 ): JobRow | undefined {
-  return prepared<[string, string], JobRow>(
+  const [job] = prepared<[string, string], JobRow>(
     db,
     `
       UPDATE job_queue SET status = ?, startedAt = datetime('now')
       WHERE id = (SELECT id FROM job_queue WHERE type = ? AND status = 'pending' ${ORDER} LIMIT 1)
       RETURNING *
     `,
-  ).get(status, type);
+  ).all(status, type); // not `get`: that doesn't hear when a full disk has no room for the change
+  return job;
 }
 
 /** The first job that may run now. */

@@ -6,6 +6,7 @@ import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { primaryEntry } from "../../../common/main-file.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
+import { syncStoredRows } from "../../db/stored-rows.ts";
 import { findFileOfRow, findFileToRead, localNameInEntry } from "../../files/asset-files.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { type OwnedTarget, removeOwnedPath } from "../../files/owned-path-operations.ts";
@@ -30,11 +31,11 @@ export async function deleteFile(
   const { id, modelId, name, localName } = file;
   const { db } = library;
   const place = deleteDisk ? findPlace(library, file) : null;
-  const isDeleted = await withPlaceUsers(library, place ? [place] : [], (isUnused) => {
+  const isDeleted = await withPlaceUsers(library, place ? [place] : [], async (isUnused) => {
     const latest = findFileRow(db, modelId, id);
     const isAsBefore =
       latest && isDeepStrictEqual([latest, deleteDisk ? findPlace(library, latest) : null], [file, place]);
-    if (isAsBefore) deleteNow(library, file, place, isUnused);
+    if (isAsBefore) await deleteNow(library, file, place, isUnused);
     return isAsBefore;
   });
   if (!isDeleted) {
@@ -58,12 +59,12 @@ export async function deleteFile(
   });
 }
 
-function deleteNow(
+async function deleteNow(
   library: Library,
   file: ModelFileRow,
   place: OwnedTarget | null,
   isUnused: (place: OwnedTarget) => boolean,
-): void {
+): Promise<void> {
   const { db } = library;
   const { id, modelId } = file;
   const deleteRows = db.transaction(() => {
@@ -77,7 +78,8 @@ function deleteNow(
   // The file goes last: one that nobody lists does less harm than an asset that lists a missing one.
   const dropNote = deleteRows.immediate();
   if (place && dropNote) {
-    removeIfPossible(place);
+    await syncStoredRows(db); // after a power failure, too
+    if (isUnused(place)) removeIfPossible(place);
     dropNote();
   }
 }

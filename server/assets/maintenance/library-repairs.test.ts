@@ -76,6 +76,8 @@ test("covers that still wait are made of the main files, one after the other", a
   addAsset(db, { id: "own", files: [file("own.stl")], cover: "own.png", ...waiting });
   addAsset(db, { id: "trashed", files: [file("trashed.stl")], deleted: true, ...waiting });
   addAsset(db, { id: "b", files: [file("b.stl")], ...waiting });
+  for (const id of ["shown", "lost"]) addAsset(db, { id, files: [file("done.stl")], cover: `${id}_preview.png` });
+  putFile(join(DIRS.covers, "shown_preview.png")); // the other one was taken back by a power failure
   const steps: string[] = [];
   const slowly = async ({ modelId, filePath }: Parameters<typeof schedulePreview>[0]) => {
     steps.push(`${modelId} ${relative(DIRS.downloads, filePath)}`);
@@ -83,7 +85,14 @@ test("covers that still wait are made of the main files, one after the other", a
     steps.push(`${modelId} is done`);
   };
   await makeWaitingCovers({ ...library, db, DIRS, schedulePreview: slowly });
-  expect(steps).toEqual([`vase ${join("vase", "vase.stl")}`, "vase is done", "b b.stl", "b is done"]);
+  expect(steps).toEqual([
+    `vase ${join("vase", "vase.stl")}`,
+    "vase is done",
+    "b b.stl",
+    "b is done",
+    "lost done.stl",
+    "lost is done",
+  ]);
 });
 
 test("sidecars that are missing, damaged or behind are written anew, and newer ones stay", async () => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { addAsset } from "../../../testing/assets.ts";
 import { createLibraryFolder } from "../../../testing/folders.ts";
-import { libraryOptions } from "../../../testing/library.ts";
+import { libraryOptions, openTestLibrary } from "../../../testing/library.ts";
 import { openLibrary } from "../../db/library.ts";
 import { createSidecarWriter } from "../../db/metadata-sidecar.ts";
 import { rebuildFromSidecars } from "../../db/rebuild-index.ts";
@@ -67,3 +67,20 @@ test("what the program notices by itself in an older copy of the library never o
   expect(nameNow()).toBe("Wyvern");
   db.close();
 });
+
+const worksThatLeaveTheVersion = [
+  { what: "a print", column: "lastPrintedAt", value: "2026-01-02T00:00:00.000Z" },
+  { what: "a saved version", column: "versions", value: '[{"id":"1","savedAt":"2026-01-02T00:00:00.000Z"}]' },
+];
+for (const { what, column, value } of worksThatLeaveTheVersion) {
+  test(`${what} that was stored right before a crash gets into the sidecar at the next start`, async () => {
+    const { dirs } = createLibraryFolder();
+    const db = openTestLibrary();
+    const writeMetadata = createSidecarWriter(db, dirs);
+    addAsset(db, { id: "a" });
+    writeMetadata({ id: "a" });
+    db.prepare(`UPDATE models SET ${column} = ? WHERE id = 'a'`).run(value);
+    await renewSidecars({ db, DIRS: dirs, writeMetadata });
+    expect(readFileSync(join(dirs.metadata, "a.json"), "utf8")).toContain("2026-01-02");
+  });
+}

@@ -4,7 +4,7 @@ import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.
 import type { ModelRow } from "../../db/asset-record.ts";
 import { dropCopiedVersion } from "../../db/copied-versions.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
-import { isNewer } from "../../db/sidecar-restore.ts";
+import { isNewer, isOutdated } from "../../db/sidecar-restore.ts";
 import { metadataPath } from "../../files/owned-path-operations.ts";
 import { forEachAsset } from "../library-walk.ts";
 
@@ -29,8 +29,7 @@ export async function renewSidecars({ db, DIRS, writeMetadata }: Library, signal
     const sidecar = readSidecar(asset.id);
     if (isNewer(db, sidecar, asset)) return;
     dropCopiedVersion(db, asset.id);
-    const isUpToDate = Number(sidecar.version) >= (asset.version ?? 1);
-    if (!isUpToDate) writeMetadata(asset);
+    if (isOutdated(sidecar, asset)) writeMetadata(asset);
   }
 
   /** Empty when it can't be read. */

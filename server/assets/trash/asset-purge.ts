@@ -4,6 +4,7 @@ import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
 import { withSpareRoom } from "../../db/spare-room.ts";
 import { syncStoredRows } from "../../db/stored-rows.ts";
 import { createTurnTaking } from "../../db/turn-taking.ts";
+import { syncFolders } from "../../files/disk-sync.ts";
 import { hasUnendedRemovals } from "../../files/whole-removal.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import type { AssetServices } from "../asset-services.ts";
@@ -74,6 +75,8 @@ async function purge(
     markAs(db, left, IN_TRASH);
     throw error;
   }
+  // On another disk than the library's, a power failure could bring files back that no row leads to any more.
+  await syncFolders([library.DIRS.downloads]).catch(() => {});
   await inSteps([...purged], createRowClearing(db));
   const writeRows = db.transaction(() => {
     deleteRows(db, [...purged]);

@@ -13,13 +13,13 @@ export function restoreAsset(
   actor?: EventActor,
 ): ThinAssetRecord {
   const { id } = before;
-  const row = library.db
+  const [row] = library.db
     .prepare<[string], ModelRow>(`
       UPDATE models SET deleted = 0, deletedAt = NULL, version = version + 1
       WHERE id = ?
       RETURNING *
     `)
-    .get(id);
+    .all(id); // not `get`: that doesn't hear when a full disk has no room for the change
   const after = rowToModel(row!, { thin: true });
   const { version } = after;
   recordAssetChange(library, {

@@ -3,7 +3,6 @@ import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import type { PreviewRequest } from "../../assets/asset-pipeline.ts";
 import { createSidecarThread } from "../../assets/sidecar-thread.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
-import { syncStoredRows } from "../../db/stored-rows.ts";
 import { syncFolders } from "../../files/disk-sync.ts";
 import { createFileThread } from "../../files/ordered-copies.ts";
 import { postponeOwnJobs } from "../../tasks/job-processor.ts";
@@ -124,12 +123,13 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
       const group = await decideGroup(steps, left.slice(0, groupSize));
       left.splice(0, group.length);
       await importGroup(context, group, batch);
+      await batch.settle();
       groupSize = Math.min(2 * groupSize, MAX_GROUP_UNITS);
       await nextTurn();
     }
     await Promise.all(sidecars);
     await syncFolders([services.DIRS.downloads]);
-    await syncStoredRows(db);
+    await batch.settle();
   }
 
   async function passCheckPoint(): Promise<void> {

@@ -5,7 +5,7 @@ import { type AssetChange, type ChangeServices, recordAssetChange } from "../../
 import { addAnalysisJob, type SchedulePreview } from "../../assets/asset-pipeline.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
 import { leadingType } from "../../assets/types/leading-type.ts";
-import type { StagedAsset } from "../../assets/unfinished-assets.ts";
+import { folderBeginning, type StagedAsset } from "../../assets/unfinished-assets.ts";
 import { openNotedWriter } from "../../assets/unfinished-notes.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import { type FileState, findWritten, hasFileChanged, readFileStates } from "../../files/file-state.ts";
@@ -178,7 +178,7 @@ function describeAsset(
 
 function managedFolderName(id: string, { projectName, filePaths }: FolderUnit): string {
   const name = (projectName ?? parse(filePaths[0]!).name).replace(/[^A-Za-z0-9]/g, "_");
-  return `local_${id.slice(0, 8)}_${name.slice(0, MAX_FOLDER_NAME_LENGTH)}`;
+  return folderBeginning(id) + name.slice(0, MAX_FOLDER_NAME_LENGTH);
 }
 
 /** The outcome of a unit that the library has, or that the user has to decide about. */

@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
 import { storeStagedAssets } from "../../assets/unfinished-assets.ts";
-import { failedUnit, type PreparedUnit } from "./folder-unit-import.ts";
+import { syncStoredRows } from "../../db/stored-rows.ts";
+import { failedUnit, type PreparedUnit, type UnitAsset } from "./folder-unit-import.ts";
 
 /** Larger batches would gain little, and keep others from writing to the library. */
 const MAX_UNITS = 32;
@@ -17,7 +18,8 @@ export function createUnitBatch(db: Database, onStored: (units: readonly Prepare
   let waiting: PreparedUnit[] = [];
   let lastStoredAt = Number.NEGATIVE_INFINITY;
   let timer: NodeJS.Timeout | undefined;
-  return { add, store };
+  const stored: UnitAsset[] = [];
+  return { add, store, settle };
 
   function add(unit: PreparedUnit): void {
     waiting.push(unit);
@@ -34,7 +36,7 @@ export function createUnitBatch(db: Database, onStored: (units: readonly Prepare
     const units = waiting;
     waiting = [];
     const assets = units.flatMap(({ asset }) => asset ?? []);
-    const failures = assets.length > 0 ? storeStagedAssets(db, assets) : null;
+    const failures = assets.length > 0 ? storeStagedAssets(db, assets, (asset) => stored.push(asset)) : null;
     onStored(
       units.map((unit) => {
         const failure = unit.asset && failures?.get(unit.asset);
@@ -42,5 +44,15 @@ export function createUnitBatch(db: Database, onStored: (units: readonly Prepare
       }),
     );
     lastStoredAt = performance.now();
+  }
+
+  /**
+   * Waits until the rows are on the disk. A power failure could take them back until then, and only the notes, which go now,
+   * would lead to the files.
+   */
+  async function settle(): Promise<void> {
+    const assets = stored.splice(0);
+    await syncStoredRows(db);
+    for (const { close } of assets) close();
   }
 }

@@ -3,7 +3,6 @@ import { normalizeModelPatch } from "../../../common/asset-contracts.ts";
 import { createAsset } from "../../assets/asset-creation.ts";
 import { readAssetDetail } from "../../assets/asset-detail.ts";
 import { editAsset } from "../../assets/asset-edit.ts";
-import { tagsAfterEdit } from "../../assets/tag-edit.ts";
 import { trashAsset } from "../../assets/trash/asset-trashing.ts";
 import { changeWithSpareRoom } from "../../db/spare-room.ts";
 import type { RouteContext } from "../../route-context.ts";
@@ -42,10 +41,8 @@ export function registerModelRoutes(app: Express, ctx: Context): void {
       res.status(404).json({ error: "Not found" });
       return;
     }
-    const patch = normalizeModelPatch(body);
-    const formerTags = bodyList(body, "formerTags");
-    if (patch.tags && formerTags) patch.tags = tagsAfterEdit(asset.tags, formerTags.map(String), patch.tags);
-    res.json(editAsset(ctx, asset, patch, actor));
+    const formerTags = bodyList(body, "formerTags")?.map(String);
+    res.json(editAsset(ctx, asset, normalizeModelPatch(body), actor, { formerTags }));
   });
 
   app.delete("/api/models/:id", async ({ params, actor }, res) => {

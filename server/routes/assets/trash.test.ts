@@ -39,6 +39,19 @@ test("an asset comes back from the trash as it was", async () => {
   }
 });
 
+test("an asset whose return can't be stored stays in the trash, and the user hears of it", async () => {
+  const { db, ask, events } = await startTrash();
+  addAsset(db, { id: "a", ...trashed });
+  // Fails only when the change is to be stored, as on a full disk.
+  db.exec(`
+    CREATE TABLE late (id TEXT REFERENCES models (id) DEFERRABLE INITIALLY DEFERRED);
+    CREATE TRIGGER fail AFTER UPDATE ON models BEGIN INSERT INTO late VALUES ('nobody'); END;
+  `);
+  expect((await ask("POST /api/trash/a/restore")).status).toBe(500);
+  expect(db.prepare("SELECT deleted FROM models").pluck().get()).toBe(1);
+  expect(events).toEqual([]);
+});
+
 test("a purged asset leaves nothing behind", async () => {
   const { db, DIRS, ask, put, events, sidecarOf, writeMetadata } = await startTrash();
   addAsset(db, { id: "other" });
