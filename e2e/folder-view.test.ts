@@ -17,6 +17,7 @@ const FILES: Readonly<Record<string, Buffer | string>> = {
   "prices.csv": 'Part;Price\r\n007;"1,50"\r\nScrew;0,05\r\n',
   "note.txt": "one\r\ntwo\r\n",
   "list.csv": "bolt\nnut",
+  "plan.txt": "one",
   "gbk.txt": Buffer.from([0xd6, 0xd0, 0xce, 0xc4]),
 };
 
@@ -104,6 +105,31 @@ test("a table can be saved again and again, but not over what another program ha
   await editLastCell("washer");
   await save();
   expect(contentOf("list.csv")).toBe("bolt\nnut\nwasher");
+});
+
+test("what was typed comes back with its file, wherever that is opened, and is saved over nothing new", async () => {
+  await card("list.csv").click();
+  await editLastCell("spring");
+  await card("plan.txt").click();
+  await preview().getByRole("button", { name: "Edit" }).click();
+  await preview().getByRole("textbox").fill("one, two");
+  await card("list.csv").click();
+  await save();
+  expect(contentOf("list.csv")).toMatch(/\nspring$/);
+
+  await page.getByRole("button", { name: "Back" }).click();
+  await page.locator(".asset-card").click();
+  await page.getByRole("tab", { name: "Files" }).click();
+  const file = page.locator("#file-list").getByText("plan.txt");
+  const viewer = page.locator("#viewer-img-preview");
+  writeFileSync(pathOf("plan.txt"), "three");
+  await file.click();
+  expect(await viewer.getByRole("textbox").inputValue()).toBe("one, two");
+  await viewer.getByRole("button", { name: "Save" }).click();
+  await page.getByText("another program has changed this file").waitFor();
+  expect(contentOf("plan.txt")).toBe("three");
+  await file.click();
+  await viewer.getByText("three").waitFor();
 });
 
 async function editLastCell(text: string): Promise<void> {

@@ -14,6 +14,15 @@ export interface Editing {
   end(saved?: string): void;
 }
 
+/** What is being edited, by file. Other previews take its place without a word to it, and it comes back with its file. */
+const editedDocuments = new Map<string, { document: HTMLElement; hasChanges: () => boolean }>();
+
+/** The document of a file as it was left, if anything was typed there that is neither saved nor cancelled. */
+export function unsavedDocument(target: SaveTarget | null): HTMLElement | null {
+  const edited = target && editedDocuments.get(target.relPath);
+  return edited?.hasChanges() ? edited.document : null;
+}
+
 /** A bar for the lower edge of a document. Its Edit button makes room for Save and Cancel while that is edited. */
 export function createEditBar({ modelId, relPath }: SaveTarget, editing: Editing): HTMLElement {
   const edit = button("btn btn-small", icon("pencil", 14), translate("viewer.editBtn"));
@@ -26,19 +35,25 @@ export function createEditBar({ modelId, relPath }: SaveTarget, editing: Editing
     bar.replaceChildren(save, cancel);
     editing.begin();
     former = editing.read();
+    editedDocuments.set(relPath, { document: bar.parentElement!, hasChanges });
     window.addEventListener("beforeunload", keepPageForChanges);
   });
   cancel.addEventListener("click", () => finish());
   save.addEventListener("click", () => void saveChanges());
   return bar;
 
-  /** Another preview takes the place of this one without a word to it. */
+  function hasChanges(): boolean {
+    return editing.read() !== former;
+  }
+
   function keepPageForChanges(event: BeforeUnloadEvent): void {
-    if (bar.isConnected && editing.read() !== former) event.preventDefault();
+    const canBeSeen = bar.isConnected || editedDocuments.get(relPath)?.hasChanges === hasChanges;
+    if (canBeSeen && hasChanges()) event.preventDefault();
   }
 
   function finish(saved?: string): void {
     window.removeEventListener("beforeunload", keepPageForChanges);
+    editedDocuments.delete(relPath);
     editing.end(saved);
     bar.replaceChildren(edit);
     edit.focus();
@@ -56,8 +71,11 @@ export function createEditBar({ modelId, relPath }: SaveTarget, editing: Editing
     } catch (error) {
       setSaving(false);
       const isChanged = error instanceof ApiError && error.code === "FILE_CHANGED_MEANWHILE";
-      if (isChanged) showToast(translate("viewer.changedMeanwhile"), "error", 8000);
-      else showToast(translate("viewer.saveFailedPrefix") + failureReason(error), "error");
+      if (isChanged) {
+        // Opened again, the file is read again, as the notice says; but first the user has to see what is to be copied.
+        if (bar.isConnected) editedDocuments.delete(relPath);
+        showToast(translate("viewer.changedMeanwhile"), "error", 8000);
+      } else showToast(translate("viewer.saveFailedPrefix") + failureReason(error), "error");
     }
   }
 

@@ -3,6 +3,7 @@ import { translate } from "../../shell/i18n.ts";
 import { fetchBytes } from "../fetch-bytes.ts";
 import { createCsvPreview } from "./csv-preview.ts";
 import type { DocumentOptions, MediaFile } from "./document-options.ts";
+import { unsavedDocument } from "./edit-bar.ts";
 import { readSheets, type Sheet } from "./read-sheets.ts";
 import { createSheetTable, spreadsheetPreviewRowLimit } from "./sheet-table.ts";
 
@@ -19,7 +20,7 @@ export async function renderSpreadsheetPreview(
   try {
     const preview =
       extension === "csv"
-        ? createCsvPreview(await fetchBytes(url, signal), target)
+        ? (unsavedDocument(target) ?? createCsvPreview(await fetchBytes(url, signal), target))
         : createWorkbookPreview(await readSheets(url, spreadsheetPreviewRowLimit, signal));
     container.append(preview);
     label?.replaceChildren(translate("viewer.spreadsheetPreviewLabel", extension.toUpperCase()));

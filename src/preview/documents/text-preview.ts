@@ -2,7 +2,7 @@ import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { fetchBytes } from "../fetch-bytes.ts";
 import type { DocumentOptions, MediaFile, SaveTarget } from "./document-options.ts";
-import { createEditBar, type Editing } from "./edit-bar.ts";
+import { createEditBar, type Editing, unsavedDocument } from "./edit-bar.ts";
 import { decodeFileText, type EditableText, makeEditable } from "./file-text.ts";
 
 const textPreviewCharLimit = 200_000;
@@ -13,8 +13,7 @@ export async function renderTextPreview(
   { label, target, signal }: DocumentOptions,
 ): Promise<void> {
   try {
-    const bytes = await fetchBytes(url, signal);
-    container.append(createTextPreview(bytes, target));
+    container.append(unsavedDocument(target) ?? createTextPreview(await fetchBytes(url, signal), target));
     label?.replaceChildren(translate("viewer.textPreviewLabel"));
   } catch {
     if (!signal.aborted)
