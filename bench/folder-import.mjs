@@ -4,7 +4,7 @@
 // Run after a build: node bench/folder-import.mjs
 import { execFileSync } from "node:child_process";
 import { randomFillSync } from "node:crypto";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -22,6 +22,8 @@ const ROUNDS = 3;
 const FILES_IN_PROJECT = 10;
 /** One file in five lies beside the projects, and is an asset of its own. */
 const LOOSE_SHARE = 0.2;
+/** An import waits for files that somebody has just written, and there may be more to come. */
+const AN_HOUR_AGO = new Date(Date.now() - 3_600_000);
 
 const folder = mkdtempSync(join(tmpdir(), "plivora-bench-"));
 try {
@@ -87,6 +89,7 @@ async function createSource(name, files, { kilobytesOf = KILOBYTES, looseShare =
     mkdirSync(parent, { recursive: true });
     const path = join(parent, `${name} part ${number}.${ending}`);
     writeFileSync(path, await createContent(ending, kilobytes * 1000));
+    utimesSync(path, AN_HOUR_AGO, AN_HOUR_AGO);
   }
   return source;
 }

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, utimesSync } from "node:fs";
+import { mkdirSync, readFileSync, renameSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary } from "../../testing/asset-library.ts";
 import { addAsset } from "../../testing/assets.ts";
-import { putFile } from "../../testing/folders.ts";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { editAsset } from "../assets/asset-edit.ts";
 import { addRelation, storeRelation } from "../assets/asset-relations.ts";
 import { replaceCover } from "../assets/covers/cover-writer.ts";
@@ -145,4 +145,17 @@ test("an asset that was there before isn't trashed with the files that an import
   const { importInto, undo } = importAsset();
   importInto("attached", { assetId: "other" }, { operation: "attach", targetAssetId: "other" });
   expect(await undo("attached")).toMatchObject({ undone: [], conflicts: [{ id: "other" }] });
+});
+
+test("an asset whose folder can't be looked into keeps no other from being undone", async () => {
+  const { db, DIRS, undo } = importAsset();
+  symlinkSync(createTestFolder(), join(DIRS.downloads, "elsewhere"));
+  addAsset(db, { id: "linked", folder: "elsewhere" });
+  const runs = createImportRunStore(db);
+  runs.create({ entrypoint: "folder-scan", planId: "both", items: [{ key: "1" }, { key: "2" }] });
+  runs.start("both");
+  const items = ["linked", "a"].map((assetId, index) => ({ itemId: `${index + 1}`, status: "imported", assetId }));
+  runs.recordItems("both", items);
+  runs.fail("both", "ended");
+  expect(await undo("both")).toMatchObject({ undone: ["a"], conflicts: [{ id: "linked" }] });
 });

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
 import type { LibraryFolders } from "../assets/places/asset-places.ts";
-import { runOutsideWorkJob } from "../assets/places/outside-work.ts";
+import { type AssetSince, runOutsideWorkJob } from "../assets/places/outside-work.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
 import type { ModelRow } from "../db/asset-record.ts";
@@ -24,6 +24,8 @@ interface UndoConflict {
 }
 
 const MAX_NAME_LENGTH = 240;
+/** A thread is asked about so many assets together: small ones take less time than a question. */
+const ASSETS_AT_ONCE = 50;
 /** The window gives new assets their names and tags under this id: that is a part of their import. */
 const IMPORT_DIALOG = "import-dialog";
 
@@ -117,18 +119,28 @@ async function findWorkedOn({ db, DIRS }: UndoServices, run: StoredImportRun): P
   const completedAt = readCompletionTimes(db, run);
   const { downloads, covers, images } = DIRS;
   const found = new Set<string>();
-  for (const id of createdAssets(run)) {
-    const asset = findAsset.get(id);
-    if (!asset || asset.deleted) continue;
-    const since = Date.parse(completedAt.get(id) ?? asset.addedAt ?? "") || 0;
-    try {
-      if (await runOutsideWorkJob("isWorkedOn", { downloads, covers, images }, asset, since)) found.add(id);
-    } catch (error) {
-      console.warn("[import] An asset that can't be looked into isn't undone:", id, (error as Error).message);
-      found.add(id);
-    }
+  const created = [...createdAssets(run)];
+  for (let start = 0; start < created.length; start += ASSETS_AT_ONCE) {
+    const assets = created.slice(start, start + ASSETS_AT_ONCE).flatMap((id): AssetSince[] => {
+      const asset = findAsset.get(id);
+      if (!asset || asset.deleted) return [];
+      return [{ asset, since: Date.parse(completedAt.get(id) ?? asset.addedAt ?? "") || 0 }];
+    });
+    for (const id of await listWorkedOn({ downloads, covers, images }, assets)) found.add(id);
   }
   return found;
+}
+
+/** What can't be looked into stays, and keeps no other asset from being undone. */
+async function listWorkedOn(dirs: LibraryFolders, assets: readonly AssetSince[]): Promise<string[]> {
+  try {
+    return await runOutsideWorkJob("listWorkedOn", dirs, assets);
+  } catch (error) {
+    if (assets.length > 1) return (await Promise.all(assets.map((one) => listWorkedOn(dirs, [one])))).flat();
+    const ids = assets.map(({ asset }) => asset.id);
+    console.warn("[import] An asset that can't be looked into isn't undone:", ...ids, (error as Error).message);
+    return ids;
+  }
 }
 
 /** When assets were complete: some bear the time at which their files were only about to be written. */

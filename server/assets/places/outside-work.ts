@@ -15,7 +15,19 @@ export const runOutsideWorkJob = createJobRunner<typeof OUTSIDE_WORK_JOBS>("serv
   timeoutMs: DAY_MS,
 });
 
-export const OUTSIDE_WORK_JOBS = { isWorkedOn };
+export const OUTSIDE_WORK_JOBS = { listWorkedOn };
+
+export interface AssetSince {
+  asset: ModelRow;
+  since: number;
+}
+
+/** The ids of those assets that another program has worked on since their time. */
+async function listWorkedOn(DIRS: LibraryFolders, assets: readonly AssetSince[]): Promise<string[]> {
+  const found: string[] = [];
+  for (const { asset, since } of assets) if (await isWorkedOn(DIRS, asset, since)) found.push(asset.id);
+  return found;
+}
 
 /** Whether another program has saved something into the files of an asset, or beside them, since a time. */
 async function isWorkedOn(DIRS: LibraryFolders, asset: ModelRow, since: number): Promise<boolean> {
