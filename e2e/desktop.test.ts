@@ -1,4 +1,5 @@
 import { type ChildProcess, spawnSync } from "node:child_process";
+import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import { readdirSync } from "node:fs";
 import { createServer } from "node:http";
@@ -82,7 +83,7 @@ test("a plug-in's tool runs in the window's page for a caller from outside, and 
 test("the page exports to a folder that it never sees, and a start tidies up after an export that was killed", async () => {
   const [userData, port, picked] = [createTestFolder(), await findFreePort(), createTestFolder()];
   putFile(join(userData, "downloads/lamp/lamp.stl"), "solid lamp");
-  const staging = join(picked, "killed.part");
+  const staging = join(picked, `.plivora-export-${randomUUID()}.part`);
   putFile(join(staging, "half.stl"));
   putFile(join(userData, "unfinished-exports/killed"), JSON.stringify({ staging }));
   const program = await launchWindow(port, userData, { picked });
