@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { outliveTerminal } from "./core/closed-terminal.ts";
 import { explainRefusal } from "./core/start-refusal.ts";
-import { removeWhenFree } from "./files/scanned-files.ts";
+import { removeWhenFree } from "./files/held-files.ts";
 import { startServer } from "./server.ts";
 
 outliveTerminal();

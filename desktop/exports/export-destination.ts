@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { isReallyWithin } from "../../server/files/contained-path.ts";
 import { freeNameWithNumber } from "../../server/files/free-name.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
-import { renameWhenFreeSync } from "../../server/files/scanned-files.ts";
+import { renameWhenFreeSync } from "../../server/files/held-files.ts";
 import type { DesktopFolders } from "../file-grants.ts";
 import type { ExportPlan } from "./export-plan.ts";
 

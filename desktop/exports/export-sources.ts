@@ -2,7 +2,7 @@ import { closeSync, mkdirSync, openSync, readdirSync, readSync, realpathSync, st
 import { dirname, join } from "node:path";
 import { isWithin } from "../../server/files/contained-path.ts";
 import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
-import { removeWhenFree } from "../../server/files/scanned-files.ts";
+import { removeWhenFree } from "../../server/files/held-files.ts";
 import { createJobRunner } from "../../server/files/worker-jobs.ts";
 import { type PublicError, publicError } from "./export-failures.ts";
 import { listReplacedFiles } from "./older-export.ts";

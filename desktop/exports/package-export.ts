@@ -1,7 +1,7 @@
 import { basename, join } from "node:path";
 import type { ExportReceipt } from "../../common/desktop-records.ts";
 import { syncFolders } from "../../server/files/disk-sync.ts";
-import { renameWhenFreeSync } from "../../server/files/scanned-files.ts";
+import { renameWhenFreeSync } from "../../server/files/held-files.ts";
 import type { LocalApi } from "../imports/local-api.ts";
 import { safeImportTicketName } from "../imports/staging-name.ts";
 import {

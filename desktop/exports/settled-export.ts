@@ -1,4 +1,4 @@
-import { untilFree } from "../../server/files/scanned-files.ts";
+import { untilFree } from "../../server/files/held-files.ts";
 import { createLimitedJobRunner } from "../../server/files/worker-jobs.ts";
 import type { EXPORT_JOBS } from "./export-sources.ts";
 

@@ -5,7 +5,7 @@ import { basename, dirname, join } from "node:path";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import { tryParse } from "../../server/db/asset-record.ts";
 import { syncFolders } from "../../server/files/disk-sync.ts";
-import { removeWhenFree, renameWhenFreeSync } from "../../server/files/scanned-files.ts";
+import { removeWhenFree, renameWhenFreeSync } from "../../server/files/held-files.ts";
 import { isTaken } from "./export-destination.ts";
 
 /** What an export leaves in the user's folder when it is broken off. */

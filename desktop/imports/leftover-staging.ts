@@ -1,6 +1,6 @@
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { removeWhenFree } from "../../server/files/scanned-files.ts";
+import { removeWhenFree } from "../../server/files/held-files.ts";
 
 /** How the temporary folders begin in which copies wait for their import. */
 export const STAGING_PREFIXES = {

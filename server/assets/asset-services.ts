@@ -4,8 +4,8 @@ import { extToFileType, inferFromFiles } from "../../common/asset-types.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import { IS_KEPT, type ModelRow, parseArr, rowToModel, type ThinAssetRecord } from "../db/asset-record.ts";
 import { mirroredTags } from "../db/mirror-rows.ts";
+import { removeWhenFree } from "../files/held-files.ts";
 import { metadataPath } from "../files/owned-path-operations.ts";
-import { removeWhenFree } from "../files/scanned-files.ts";
 import { createAssetInsert, type InsertAsset } from "./new-asset-rows.ts";
 
 /** A file entry; `_fid` names the file row that it belongs to. */

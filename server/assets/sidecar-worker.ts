@@ -1,9 +1,9 @@
 import { mkdirSync } from "node:fs";
 import Database from "better-sqlite3";
 import { captureIndexMetadata } from "../db/metadata-sidecar.ts";
+import { removeWhenFree } from "../files/held-files.ts";
 import { metadataPath } from "../files/owned-path-operations.ts";
 import { replaceFile } from "../files/replace-file.ts";
-import { removeWhenFree } from "../files/scanned-files.ts";
 import { answerJobs } from "../files/worker-jobs.ts";
 
 const JOBS = { writeSidecars };

@@ -5,8 +5,8 @@ import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import { tryParse } from "../db/asset-record.ts";
 import { isReallyWithin, isWithin } from "../files/contained-path.ts";
+import { removeWhenFree, whenScannedSync } from "../files/held-files.ts";
 import { type AtomicImportWriter, createAtomicImportWriter } from "../files/import-atomic-writer.ts";
-import { removeWhenFree, whenScannedSync } from "../files/scanned-files.ts";
 
 export interface NotedFolders {
   downloads: string;

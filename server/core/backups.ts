@@ -4,7 +4,7 @@ import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { vacuumBackup } from "../db/sqlite-filename.ts";
 import { syncFolders } from "../files/disk-sync.ts";
-import { removeWhenFree, renameWhenFree } from "../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFree } from "../files/held-files.ts";
 import { createJobRunner } from "../files/worker-jobs.ts";
 import type { BackupJobs } from "./backup-worker.ts";
 import type { AppLog } from "./logs.ts";

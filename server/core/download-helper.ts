@@ -2,7 +2,7 @@ import { createWriteStream, type WriteStream } from "node:fs";
 import { rm } from "node:fs/promises";
 import type { Agent, IncomingMessage, OutgoingHttpHeaders } from "node:http";
 import { pipeline } from "node:stream/promises";
-import { renameWhenFree } from "../files/scanned-files.ts";
+import { renameWhenFree } from "../files/held-files.ts";
 import { addressWithoutSecrets } from "./diagnostic-redaction.ts";
 import { drain, sendFollowingRedirects } from "./outbound-request.ts";
 import { lookUpOutside, requireOutsideHost } from "./own-network.ts";

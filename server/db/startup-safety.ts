@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { accessSync, constants, existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
-import { removeWhenFree, renameWhenFree } from "../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFree } from "../files/held-files.ts";
 import { isLegacyImportDue } from "./legacy-library.ts";
 import { hasBaseSchema } from "./migrations/base-schema.ts";
 import { MIGRATIONS } from "./migrations/index.ts";

@@ -2,7 +2,7 @@ import { closeSync, fsync, type NoParamCallback, openSync, readdirSync, statSync
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { isMainThread } from "node:worker_threads";
-import { whenScanned } from "./scanned-files.ts";
+import { whenScanned } from "./held-files.ts";
 
 const waitForDisk = promisify((file: number, done: NoParamCallback) => fsync(file, done));
 

@@ -1,6 +1,6 @@
 import { closeSync, fstatSync, mkdirSync, openSync, readSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { whenScannedSync } from "./scanned-files.ts";
+import { whenScannedSync } from "./held-files.ts";
 import { createJobRunner } from "./worker-jobs.ts";
 
 /** Copies a file as `copyBytes` does, beside the event loop. */

@@ -3,7 +3,7 @@ import { existsSync, linkSync, lstatSync, mkdirSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import { syncContent, syncFolders } from "./disk-sync.ts";
-import { removeWhenFree, renameWhenFreeSync, untilFree } from "./scanned-files.ts";
+import { removeWhenFree, renameWhenFreeSync, untilFree } from "./held-files.ts";
 
 type WriterState = "staging" | "committed" | "aborted";
 

@@ -1,6 +1,6 @@
 import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from "node:path";
-import { removeWhenFree } from "./scanned-files.ts";
+import { removeWhenFree } from "./held-files.ts";
 
 const MAX_ENTRIES = 100_000;
 const MAX_DEPTH = 64;

@@ -1,6 +1,6 @@
 import { closeSync, fsyncSync, openSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { removeWhenFree, renameWhenFreeSync } from "./scanned-files.ts";
+import { removeWhenFree, renameWhenFreeSync } from "./held-files.ts";
 import { temporaryPath } from "./temporary-file.ts";
 
 /**

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
-import { removeWhenFree } from "./scanned-files.ts";
+import { removeWhenFree } from "./held-files.ts";
 
 /**
  * As `temporaryPath` names them, and `untilFree` for a moment. A download that goes there has an ending of its own until it

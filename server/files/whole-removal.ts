@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, readdirSync, rmdirSync, statSync } from "node:fs";
 import { basename, dirname, join, parse, relative } from "node:path";
 import { isReallyWithin } from "./contained-path.ts";
+import { removeWhenFree, renameWhenFreeSync } from "./held-files.ts";
 import { checkRemoval, type OwnedTarget, ownedPath, removeOwnedPath } from "./owned-path-operations.ts";
-import { removeWhenFree, renameWhenFreeSync } from "./scanned-files.ts";
 
 /** In each folder of the library: a folder for every removal under way, whose files keep their paths below it. */
 const REMOVALS_FOLDER = ".removals";

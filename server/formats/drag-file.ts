@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type ArchiveMember, archiveAddress } from "../../common/archive-address.ts";
 import { safeJoin } from "../files/contained-path.ts";
-import { renameWhenFree } from "../files/scanned-files.ts";
+import { renameWhenFree } from "../files/held-files.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 
 /** Which entry the plain name in the drag folder stands for. */

@@ -6,8 +6,8 @@ import { Failure } from "../../common/failure.ts";
 import { makeFolder } from "../core/managed-folders.ts";
 import { createFileCopier } from "../files/file-copy.ts";
 import { freeNameWithNumber } from "../files/free-name.ts";
+import { removeWhenFree, renameWhenFree } from "../files/held-files.ts";
 import { replaceFile } from "../files/replace-file.ts";
-import { removeWhenFree, renameWhenFree } from "../files/scanned-files.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 
 const PICTURE_TYPES: ReadonlyMap<string, string> = new Map([

@@ -4,7 +4,7 @@ import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { IS_KEPT } from "../db/asset-record.ts";
 import { prepared } from "../db/prepared.ts";
-import { removeWhenFree, renameWhenFreeSync, untilFree } from "../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFreeSync, untilFree } from "../files/held-files.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
 import { findCoverInThread } from "./cover-thread.ts";

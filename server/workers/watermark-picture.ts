@@ -4,7 +4,7 @@ import { dirname, extname } from "node:path";
 import type { OverlayOptions, Sharp } from "sharp";
 import type { UnknownRecord } from "../../common/exact-record.ts";
 import { Failure } from "../../common/failure.ts";
-import { renameWhenFree } from "../files/scanned-files.ts";
+import { renameWhenFree } from "../files/held-files.ts";
 import { escapeXml } from "../formats/xml-scan.ts";
 import { permittedPath } from "./storage-path.ts";
 import { positionCoordinates, readWatermarkStyle, type WatermarkStyle } from "./watermark-style.ts";

@@ -4,7 +4,7 @@ import { connect, createServer, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { removeWhenFree } from "../../../server/files/scanned-files.ts";
+import { removeWhenFree } from "../../../server/files/held-files.ts";
 
 const MAX_DATA_LENGTH = 4096;
 /** The longest path that a Mac takes for a socket. Its usual folder for temporary files has 49 of them. */

@@ -1,6 +1,6 @@
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
-import { removeWhenFree, renameWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFree } from "../../files/held-files.ts";
 import { temporaryPath } from "../../files/temporary-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { addFileToAsset, type FileServices } from "./new-file.ts";

@@ -6,7 +6,7 @@ import type { EmitEvent } from "../../core/event-bus.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { addColumns } from "../../db/migrations/schema-steps.ts";
 import { digestFile } from "../../files/file-digest.ts";
-import { removeWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree } from "../../files/held-files.ts";
 import { groupBy } from "../group-by.ts";
 import { hasFoundFolder, noteFoundFolder } from "../places/found-folder.ts";
 import { findMainManagedFile } from "../sources/managed-entries.ts";

@@ -10,8 +10,8 @@ import { readMainPath } from "../../assets/main-file.ts";
 import { changeAssetFiles } from "../../assets/unfinished-assets.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { placeNewFile } from "../../files/asset-files.ts";
+import { renameWhenFreeSync } from "../../files/held-files.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
-import { renameWhenFreeSync } from "../../files/scanned-files.ts";
 import { availableRemoteFilename, safeRemoteFilename } from "./remote-names.ts";
 
 export type AttachLibrary = PreviewServices & Pick<AssetServices, "getModelById" | "syncModelFile">;

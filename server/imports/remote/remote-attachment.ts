@@ -1,6 +1,6 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
-import { removeWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree } from "../../files/held-files.ts";
 import { temporaryPath } from "../../files/temporary-file.ts";
 import { type AttachLibrary, attachFetchedFiles, type FetchedFile, isReplaceable } from "./fetched-files.ts";
 import type { RemoteAttachRequest, RemoteFileRequest } from "./remote-asset-request.ts";

@@ -3,7 +3,7 @@ import { open } from "node:fs/promises";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { matchesDomainPattern } from "../../../common/plugin-platform.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
-import { removeWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree } from "../../files/held-files.ts";
 import { detectRemoteImageFormat } from "../../formats/file-signatures.ts";
 import type { RemoteFileRequest } from "./remote-asset-request.ts";
 import { isRemoteImageFilename } from "./remote-names.ts";

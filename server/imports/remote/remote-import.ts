@@ -5,7 +5,7 @@ import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { oneAtATimeByKey } from "../../../common/one-at-a-time.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
-import { removeWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree } from "../../files/held-files.ts";
 import { type FetchedContent, type FetchedLibrary, storeFetchedAsset } from "./fetched-asset.ts";
 import { findRelatedCollection } from "./related-collection.ts";
 import type { RemoteFileRequest, RemoteImportRequest } from "./remote-asset-request.ts";

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, renameSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { removeWhenFree, renameWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFree } from "../../files/held-files.ts";
 import { listInstallerFolders } from "../plugin-discovery.ts";
 
 /**

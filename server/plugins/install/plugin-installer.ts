@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { EmitEvent } from "../../core/event-bus.ts";
 import type { AuditLog } from "../../core/logs.ts";
-import { renameWhenFreeSync } from "../../files/scanned-files.ts";
+import { renameWhenFreeSync } from "../../files/held-files.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import type { StagedPackage } from "../packages/package-staging.ts";
 import type { PackageJobs } from "../packages/package-worker.ts";

@@ -4,7 +4,7 @@ import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
-import { removeWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree } from "../../files/held-files.ts";
 
 /** A package that lies on the disk as long as the import needs it. */
 export interface StagedPackage {

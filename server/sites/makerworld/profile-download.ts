@@ -9,7 +9,7 @@ import { type ChangeServices, recordAssetChange } from "../../assets/asset-chang
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
-import { removeWhenFree, renameWhenFreeSync } from "../../files/scanned-files.ts";
+import { removeWhenFree, renameWhenFreeSync } from "../../files/held-files.ts";
 import { temporaryPath } from "../../files/temporary-file.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
 import { type AttachLibrary, attachFetchedFiles, isReplaceable } from "../../imports/remote/fetched-files.ts";

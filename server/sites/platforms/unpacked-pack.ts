@@ -3,7 +3,7 @@ import { basename, dirname } from "node:path";
 import { openArchive } from "../../files/archive-reader.ts";
 import { extractZipSafely, validateZipArchive } from "../../files/archive-safety.ts";
 import { createDistinctNames } from "../../files/free-name.ts";
-import { removeWhenFree } from "../../files/scanned-files.ts";
+import { removeWhenFree } from "../../files/held-files.ts";
 
 export interface UnpackedFile {
   /** Without the folders that it lies in. */

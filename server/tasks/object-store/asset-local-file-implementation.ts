@@ -4,7 +4,7 @@ import { lstat, mkdir, open, realpath, rm } from "node:fs/promises";
 import { isAbsolute, join, normalize } from "node:path";
 import { exactRecord, RefusedValue, text } from "../../../common/exact-record.ts";
 import { fixedFailures, orFail } from "../../../common/fixed-failures.ts";
-import { renameWhenFree } from "../../files/scanned-files.ts";
+import { renameWhenFree } from "../../files/held-files.ts";
 import {
   type AssetObject,
   type AssetStorage,

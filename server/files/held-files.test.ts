@@ -2,7 +2,7 @@ import { existsSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
-import { removeWhenFree, whenScanned, whenScannedSync } from "./scanned-files.ts";
+import { removeWhenFree, whenScanned, whenScannedSync } from "./held-files.ts";
 
 const PATIENCE_MS = [0, 0, 0];
 
