@@ -25,9 +25,22 @@ export function handsIn(program: ChildProcess) {
 
   async function visit(address: string): Promise<void> {
     await click("#browse-btn");
-    await click("#qb-addr");
-    useHands("type", address);
+    do {
+      await click("#qb-addr");
+      useHands("key", "ctrl+a");
+      useHands("type", address);
+    } while (!(await isInAddressField(address))); // a busy virtual screen loses or repeats keys at times
     useHands("key", "Return");
+  }
+
+  /** Keys take a moment to arrive. */
+  async function isInAddressField(address: string): Promise<boolean> {
+    for (let looks = 0; looks < 30; looks++) {
+      const value = await runInWindow(program, `return document.querySelector("#qb-addr").value`);
+      if (value === address) return true;
+      await wait(100);
+    }
+    return false;
   }
 }
 
