@@ -3,6 +3,7 @@ import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import type { PreviewRequest } from "../../assets/asset-pipeline.ts";
 import { createSidecarThread } from "../../assets/sidecar-thread.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
+import { syncStoredRows } from "../../db/stored-rows.ts";
 import { syncFolders } from "../../files/disk-sync.ts";
 import { createFileThread } from "../../files/ordered-copies.ts";
 import { postponeOwnJobs } from "../../tasks/job-processor.ts";
@@ -129,7 +130,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     }
     await Promise.all(sidecars);
     await syncFolders([services.DIRS.downloads]);
-    await batch.settle();
+    await syncStoredRows(db);
   }
 
   async function passCheckPoint(): Promise<void> {

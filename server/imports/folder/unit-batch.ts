@@ -51,6 +51,7 @@ export function createUnitBatch(db: Database, onStored: (units: readonly Prepare
    * would lead to the files.
    */
   async function settle(): Promise<void> {
+    if (stored.length === 0) return; // a folder that is there already needs no wait
     const assets = stored.splice(0);
     await syncStoredRows(db);
     for (const { close } of assets) close();
