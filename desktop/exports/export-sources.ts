@@ -1,7 +1,8 @@
-import { closeSync, mkdirSync, openSync, readdirSync, readSync, realpathSync, statSync, writeFileSync } from "node:fs";
+import { closeSync, mkdirSync, openSync, readSync, realpathSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { isWithin } from "../../server/files/contained-path.ts";
 import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
+import { listEntries } from "../../server/files/folder-entries.ts";
 import { removeWhenFree } from "../../server/files/held-files.ts";
 import { createJobRunner } from "../../server/files/worker-jobs.ts";
 import { type PublicError, publicError } from "./export-failures.ts";
@@ -115,6 +116,5 @@ function firstExisting(paths: readonly string[]): string {
 async function syncExport(staging: string): Promise<void> {
   await syncContent([staging]);
   if (!statSync(staging).isDirectory()) return;
-  const entries = readdirSync(staging, { recursive: true, withFileTypes: true });
-  await syncFolders(entries.map(({ parentPath }) => parentPath));
+  await syncFolders(listEntries(staging).map(({ parentPath }) => parentPath));
 }

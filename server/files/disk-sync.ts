@@ -1,7 +1,7 @@
-import { closeSync, fsync, type NoParamCallback, openSync, readdirSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { closeSync, fsync, type NoParamCallback, openSync, statSync } from "node:fs";
 import { promisify } from "node:util";
 import { isMainThread } from "node:worker_threads";
+import { listFiles } from "./folder-entries.ts";
 import { whenScanned } from "./held-files.ts";
 
 const waitForDisk = promisify((file: number, done: NoParamCallback) => fsync(file, done));
@@ -20,7 +20,7 @@ const NOT_OFFERED = ["EINVAL", "ENOSYS", "ENOTSUP", "EOPNOTSUPP"];
  * out.
  */
 export async function syncContent(paths: readonly string[]): Promise<void> {
-  await Promise.all(paths.flatMap(listFiles).map((path) => whenFree(() => syncFile(path))));
+  await Promise.all(paths.flatMap(filesOf).map((path) => whenFree(() => syncFile(path))));
 }
 
 /** Waits until the names in folders are on the disk, after something there was renamed. */
@@ -28,11 +28,10 @@ export async function syncFolders(folders: readonly string[]): Promise<void> {
   await Promise.all([...new Set(folders)].map((folder) => whenFree(() => syncFolder(folder))));
 }
 
-function listFiles(path: string): string[] {
+function filesOf(path: string): string[] {
   const found = statSync(path, { throwIfNoEntry: false });
   if (!found?.isDirectory()) return found ? [path] : [];
-  const entries = readdirSync(path, { recursive: true, withFileTypes: true });
-  return entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
+  return listFiles(path);
 }
 
 async function syncFile(path: string): Promise<void> {

@@ -84,6 +84,7 @@ test("what is left of removals in a library that a stranger has sent brings no f
   const removals = join(dirs.downloads, ".removals");
   putFile(join(removals, "1.leaving/link/autostart/program"));
   putFile(join(removals, "1.leaving/own.stl"));
+  symlinkSync(dirname(letter), join(removals, "1.leaving/letters"));
   symlinkSync(dirname(letter), join(removals, "2.leaving"));
   symlinkSync(outside, join(dirs.covers, ".removals"));
   const gone = putFile(join(outside, "old.gone/2.txt"));

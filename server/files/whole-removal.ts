@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, mkdirSync, readdirSync, rmdirSync, statSync } from "node:fs";
 import { basename, dirname, join, parse, relative } from "node:path";
 import { isReallyWithin } from "./contained-path.ts";
+import { listFiles } from "./folder-entries.ts";
 import { removeWhenFree, renameWhenFreeSync } from "./held-files.ts";
 import { checkRemoval, type OwnedTarget, ownedPath, removeOwnedPath } from "./owned-path-operations.ts";
 
@@ -30,7 +31,7 @@ export function removeOwnedPaths(targets: readonly OwnedTarget[]): void {
   try {
     for (const { root, name, recursive } of targets) {
       // Checked once more right before: the walk through a large folder takes its time.
-      for (const path of listFiles(ownedPath(root, name), recursive)) {
+      for (const path of filesOf(ownedPath(root, name), recursive)) {
         move(path, join(folderOf(root, id, LEAVING), relative(root, path)));
       }
     }
@@ -81,7 +82,7 @@ function bringBack(roots: readonly string[], id: string): void {
   for (const root of roots) {
     const leaving = folderOf(root, id, LEAVING);
     if (!isReallyWithin(root, leaving)) continue;
-    for (const path of listFiles(leaving, true)) {
+    for (const path of filesOf(leaving, true)) {
       const home = join(root, relative(leaving, path));
       if (!existsSync(home) && isReallyWithin(root, home)) attempt(() => move(path, home));
     }
@@ -94,12 +95,11 @@ function removeIfEmpty(roots: readonly string[]): void {
   for (const root of roots) attempt(() => rmdirSync(join(root, REMOVALS_FOLDER)));
 }
 
-function listFiles(path: string, recursive = false): string[] {
+function filesOf(path: string, recursive = false): string[] {
   const found = statSync(path, { throwIfNoEntry: false });
   if (!found?.isDirectory()) return found ? [path] : [];
   if (!recursive) throw isFolder(path);
-  const entries = readdirSync(path, { recursive: true, withFileTypes: true });
-  return entries.filter((entry) => entry.isFile()).map(({ parentPath, name }) => join(parentPath, name));
+  return listFiles(path);
 }
 
 function move(from: string, to: string, removed = from): void {

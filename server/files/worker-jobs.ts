@@ -82,7 +82,9 @@ function explain(error: NodeJS.ErrnoException): never {
 function ownBuffers(answer: unknown): ArrayBuffer[] {
   if (ArrayBuffer.isView(answer)) {
     const { buffer, byteLength } = answer;
-    return buffer instanceof ArrayBuffer && buffer.byteLength === byteLength ? [buffer] : [];
+    // That of a `Buffer` may belong to a native package, such as a picture's, and then it can't be handed over.
+    const isOwn = !Buffer.isBuffer(answer) && buffer instanceof ArrayBuffer && buffer.byteLength === byteLength;
+    return isOwn ? [buffer] : [];
   }
   return typeof answer === "object" && answer !== null ? Object.values(answer).flatMap(ownBuffers) : [];
 }

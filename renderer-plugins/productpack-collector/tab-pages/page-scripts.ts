@@ -93,7 +93,8 @@ export function readPage(stateNames: readonly string[]): string {
   /** The page can put anything there, and one answer that is too deep or too long mustn't keep the rest back. */
   function isUsable(entry: unknown): boolean {
     try {
-      const json = JSON.stringify(entry);
+      // The function makes browsers give up sooner here than with the whole page: without it they write data of any depth.
+      const json = JSON.stringify(entry, (_key, member) => member);
       return Boolean(json) && json.length <= MAX_CAPTURE_LENGTH;
     } catch {
       return false;

@@ -1,6 +1,7 @@
-import { existsSync, readdirSync, statSync } from "node:fs";
-import { join, relative } from "node:path";
+import { existsSync, statSync } from "node:fs";
+import { relative } from "node:path";
 import type { ModelRow } from "../../db/asset-record.ts";
+import { listFiles } from "../../files/folder-entries.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
 import { pathOfPlace } from "./asset-places.ts";
@@ -33,8 +34,7 @@ export function spareOthersFiles(places: readonly OwnedTarget[], asset: ListedAs
 export function holdsOthersFiles({ root, name }: OwnedTarget, own: ReadonlySet<string>, asset: ListedAsset): boolean {
   const folder = ownedPath(root, name); // never through a link
   if (!existsSync(folder)) return false;
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) => entry.isFile());
-  const paths = files.map(({ parentPath, name }) => join(parentPath, name));
+  const paths = listFiles(folder);
   const unlisted = paths.filter((path) => !own.has(path) && !isLeftover(relative(folder, path)));
   if (unlisted.length === 0 || asset.source !== SOURCE_OF_PACKS) return unlisted.length > 0;
   const addedAt = Date.parse(asset.addedAt ?? "");
