@@ -49,6 +49,21 @@ test("without a tray the program ends with its window, but asks while an import 
   expect(sending.record.quits).toBe(0);
 });
 
+test("with a tray, quitting asks as well before something is lost", async () => {
+  const settings = '{ "closeAction": "quit" }';
+  for (const way of ["closeWindow", "quit"] as const) {
+    const { window, record, answers, closeWindow } = await openWindow({ settings });
+    const quit = { closeWindow, quit: window.quit }[way];
+    answers.hasWorkInHand = () => true;
+    quit();
+    await vi.waitFor(() => expect(record.messages).toHaveLength(1));
+    expect(record.quits).toBe(0);
+    answers.message = () => 0;
+    quit();
+    await vi.waitFor(() => expect(record.quits).toBe(1));
+  }
+});
+
 test("closing once more takes a hidden question away and asks anew", async () => {
   const { record, answers, closeWindow } = await openWindow({ isImporting: async () => true });
   answers.message = ({ signal }) => new Promise((_, fail) => signal?.addEventListener("abort", fail));

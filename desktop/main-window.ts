@@ -43,8 +43,8 @@ export function createMainWindow(options: MainWindowOptions) {
     if (tabBrowser) workspace = createBrowserWorkspace({ window, tabBrowser, publish });
     window.onClose(() => {
       const icon = tray();
-      if (icon) closeToTray(icon);
-      else void closeForGood();
+      if (icon && readConfigMain(folders.data).closeAction !== "quit") hideInTray(icon);
+      else void quit();
       return false; // only quitting closes it
     });
     window.on("closed", () => {
@@ -54,28 +54,24 @@ export function createMainWindow(options: MainWindowOptions) {
     await window.load(`${origin}/`);
   }
 
-  function closeToTray(icon: Tray): void {
-    const { closeAction, closeToTrayNoticeShown } = readConfigMain(folders.data);
-    if (closeAction === "quit") {
-      void quit();
-      return;
-    }
+  function hideInTray(icon: Tray): void {
     window?.hide();
-    if (closeToTrayNoticeShown) return;
+    if (readConfigMain(folders.data).closeToTrayNoticeShown) return;
     icon.balloon("Plivora", mt("closeToTrayNotice"));
     writeConfigMain(folders.data, { closeToTrayNoticeShown: true });
   }
 
-  async function closeForGood(): Promise<void> {
+  /** Asks first when something would be lost. */
+  async function quit(): Promise<void> {
     question.abort(); // the last one may lie behind the window, where nobody finds it
     question = new AbortController();
     const { signal } = question;
     const mustStay = await isToStayForWork(signal).catch(() => false); // what can't be asked locks nobody in
-    if (!mustStay && !signal.aborted) await quit();
+    if (!mustStay && !signal.aborted) await end();
   }
 
   /** The server ends with the program, and the page may have saved something only when it was asked to go. */
-  async function quit(): Promise<void> {
+  async function end(): Promise<void> {
     await window?.finishSending();
     platform.app.quit();
   }

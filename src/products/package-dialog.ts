@@ -57,6 +57,7 @@ async function createPackage(): Promise<void> {
 }
 
 async function sendPackage(attributes: Record<string, string>): Promise<void> {
+  const close = dialog?.closeLater();
   const answer = await runAgentTool<{ assetId: string; linkedCount: number }>("asset.product.create_package", {
     title: textOf("pp-title") || translate("productPreview.untitledPackage"),
     sku: textOf("pp-sku"),
@@ -70,7 +71,7 @@ async function sendPackage(attributes: Record<string, string>): Promise<void> {
     return;
   }
   const { assetId, linkedCount } = answer.result;
-  dialog?.close();
+  close?.();
   app.clearSelection();
   await app.fetchModels();
   const linked = linkedCount > 0 ? translate("productPackage.linkedCountSuffix", linkedCount) : "";

@@ -46,6 +46,16 @@ test("the toolbar opens the first category that there is, and shows where the fi
   await vi.waitFor(() => expect(text("settings-current-dir")).toBe("Current storage directory: /library"));
 });
 
+test("nothing can be saved before what is stored is there", async () => {
+  const storage = document.querySelector<HTMLElement>('.sw-pane[data-cat="storage"]')!;
+  ask.mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  byId("settings-btn").click();
+  await vi.waitFor(() => expect(text("app-toast")).toBe("Failed to fetch"));
+  expect(storage.inert).toBe(true);
+  byId("settings-btn").click();
+  await vi.waitFor(() => expect(storage.inert).toBe(false));
+});
+
 test("it stays closed while the browser's page can't be hidden", async () => {
   const command = async () => ({ hidden: false }) as never;
   const desktop = installDesktopBridge({ browserWorkspace: { command, subscribe: () => () => {} } });

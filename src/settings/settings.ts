@@ -23,22 +23,28 @@ export function initSettings(): void {
   initShortcutSettings();
   initPluginManager();
   initAboutPanel();
-  byId("settings-btn")?.addEventListener("click", () => openSettings());
+  byId("settings-btn")?.addEventListener("click", () => void openSettings());
 }
 
-/** Opens the window with what the server has stored. */
-export function openSettings(category?: SettingsCategory): void {
+/** Opens the window with what the server has stored. A form that was saved before that is there would clear it. */
+export async function openSettings(category?: SettingsCategory): Promise<void> {
   void openSettingsWindow(category);
-  void loadStoredSettings();
-  refreshAgentPane();
-}
-
-async function loadStoredSettings(): Promise<void> {
+  allowEditing(false);
   try {
-    const stored = await apiClient.get<StoredSettings>("/api/settings");
-    showStorageFolder(stored.downloadsDir);
-    showAgentSettings(stored);
+    await Promise.all([loadStoredSettings(), refreshAgentPane()]);
+    allowEditing(true);
   } catch (error) {
     showToast(errorMessage(error), "error");
   }
+}
+
+function allowEditing(isAllowed: boolean): void {
+  const forms = document.querySelectorAll<HTMLElement>('#agent-pane-config, .sw-pane[data-cat="storage"]');
+  for (const form of forms) form.inert = !isAllowed;
+}
+
+async function loadStoredSettings(): Promise<void> {
+  const stored = await apiClient.get<StoredSettings>("/api/settings");
+  showStorageFolder(stored.downloadsDir);
+  showAgentSettings(stored);
 }

@@ -27,6 +27,8 @@ export function acceptDecimalCommas(): void {
     }
   });
   document.addEventListener("change", settle, { capture: true });
+  document.addEventListener("focusout", settle, { capture: true }); // there is no change when the text is the former one
+  window.addEventListener("pagehide", () => undecided && settle({ target: undecided }));
   document.addEventListener("keydown", (event) => SETTLING_KEYS.has(event.key) && settle(event), { capture: true });
 
   function insertSeparator(field: HTMLInputElement, separator: string): void {
@@ -43,7 +45,7 @@ export function acceptDecimalCommas(): void {
     undecided = separator === "," && (followsComma || !followsThousands) ? field : undefined;
   }
 
-  function settle({ target }: Event): void {
+  function settle({ target }: Pick<Event, "target">): void {
     if (!undecided || undecided !== target) return;
     const field = undecided;
     undecided = undefined;

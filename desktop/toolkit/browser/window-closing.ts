@@ -1,5 +1,7 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { type DevToolsSession, tell } from "./devtools.ts";
 
+const LONGEST_ANSWER_MS = 5000;
 const ASK_PAGE = "!dispatchEvent(new Event('beforeunload', { cancelable: true }))";
 const WORK_IN_HAND = "desktop: work in hand";
 
@@ -48,8 +50,9 @@ export async function askBeforeClosing(session: DevToolsSession, frameId: string
   await session.send("Page.addScriptToEvaluateOnNewDocument", { source: ASK_BEFORE_UNLOAD, worldName: "desktop" });
 }
 
-/** Whether the page itself would have the browser ask before it is left. */
+/** Whether the page itself would have the browser ask before it is left. A page that hangs has no say. */
 export async function hasWorkInHand(session: DevToolsSession): Promise<boolean> {
-  const { result } = await session.send("Runtime.evaluate", { expression: ASK_PAGE });
-  return result.value === true;
+  const answer = session.send("Runtime.evaluate", { expression: ASK_PAGE });
+  const given = await Promise.race([answer, wait(LONGEST_ANSWER_MS, null, { ref: false })]);
+  return given?.result.value === true;
 }

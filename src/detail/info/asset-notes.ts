@@ -2,18 +2,29 @@ import { apiClient } from "../../shell/api.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
+import { hasNoAnswer } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";
 
 const PAUSE_MS = 800;
+const RETRY_MS = 3000;
 const SAVED_HINT_MS = 2000;
 /** A browser takes no more than 64 KiB from a page that goes. */
 const LONGEST_LAST_WORDS = 20_000;
 
-/** What was typed and not sent yet, with the asset that it belongs to: the panel may show another one by then. */
-let unsaved: { asset: Asset; text: string; timer: ReturnType<typeof setTimeout> } | null = null;
+interface TypedNotes {
+  asset: Asset;
+  text: string;
+  isSending?: boolean;
+  /** The server hasn't answered, so they are sent again. */
+  isDelayed?: boolean;
+}
+
+/** What was typed and isn't stored yet, by the asset that it belongs to: the panel may show another one by then. */
+const unsaved = new Map<string, TypedNotes>();
+let saveTimer: ReturnType<typeof setTimeout> | undefined;
 /** The field's text as the server last had it. */
 let knownText = "";
 let hintTimer: ReturnType<typeof setTimeout> | undefined;
@@ -23,12 +34,16 @@ export function bindAssetNotes(): void {
   field?.addEventListener("input", () => {
     const asset = findDetailAsset(detailApp.getCurrentModelId());
     if (!asset) return;
-    clearTimeout(unsaved?.timer);
-    unsaved = { asset, text: field.value, timer: setTimeout(saveNotesNow, PAUSE_MS) };
+    unsaved.set(asset.id, { asset, text: field.value });
+    clearTimeout(saveTimer);
+    saveTimer = setTimeout(saveNotesNow, PAUSE_MS);
     showHint(translate("detail.editingHint"));
   });
   // The desktop's server no longer knows a page that goes, and not every browser asks it before.
-  window.addEventListener("beforeunload", saveWithPage);
+  window.addEventListener("beforeunload", (event) => {
+    if ([...unsaved.values()].some(({ isDelayed }) => isDelayed)) event.preventDefault();
+    saveWithPage();
+  });
   window.addEventListener("pagehide", saveWithPage);
 }
 
@@ -42,40 +57,49 @@ export function refreshNotes(asset: Asset): void {
   if (byId<HTMLTextAreaElement>("model-notes")?.value === knownText) fillField(asset);
 }
 
-function fillField({ notes }: Asset): void {
+function fillField(asset: Asset): void {
   const field = byId<HTMLTextAreaElement>("model-notes");
   if (!field) return;
-  if (field.value !== notes) field.value = notes ?? ""; // else the caret would move
+  const notes = unsaved.get(asset.id)?.text ?? asset.notes ?? "";
+  if (field.value !== notes) field.value = notes; // else the caret would move
   knownText = field.value;
 }
 
 /** Doesn't wait for the pause in typing any longer. */
 export function saveNotesNow(): void {
-  void saveNotes(changeNotes);
+  saveNotes(changeNotes);
 }
 
 /** The page may also stay, when it was only asked whether it can go. */
 function saveWithPage(): void {
-  void saveNotes(sendWithPage);
+  saveNotes(sendWithPage);
 }
 
-async function saveNotes(send: (asset: Asset, notes: string) => Promise<unknown>): Promise<void> {
-  if (!unsaved) return;
-  const { asset, text, timer } = unsaved;
-  clearTimeout(timer);
-  unsaved = null;
+function saveNotes(send: typeof changeNotes): void {
+  clearTimeout(saveTimer);
+  for (const typed of unsaved.values()) if (!typed.isSending) void store(typed, send);
+}
+
+async function store(typed: TypedNotes, send: typeof changeNotes): Promise<void> {
+  const { asset, text } = typed;
+  typed.isSending = true;
   updateAssetRecord(asset, { notes: text }); // even if the server refuses, the text stays where it is seen
   const isOpen = () => detailApp.getCurrentModelId() === asset.id;
-  const isShown = () => isOpen() && !unsaved;
+  const isNewest = () => unsaved.get(asset.id) === typed;
   try {
     await send(asset, text);
     if (isOpen()) knownText = text;
+    if (isOpen() && isNewest()) showHint(translate("detail.savedHint"), SAVED_HINT_MS);
   } catch (error) {
-    if (isShown()) showHint(translate("settings.saveFailed"));
-    showToast(errorMessage(error), "error");
-    return;
+    if (isOpen() && isNewest()) showHint(translate("settings.saveFailed"));
+    if (!typed.isDelayed) showToast(errorMessage(error), "error");
+    if (hasNoAnswer(error)) {
+      Object.assign(typed, { isSending: false, isDelayed: true });
+      setTimeout(saveNotesNow, RETRY_MS);
+      return;
+    }
   }
-  if (isShown()) showHint(translate("detail.savedHint"), SAVED_HINT_MS);
+  if (isNewest()) unsaved.delete(asset.id);
 }
 
 function changeNotes(asset: Asset, notes: string): Promise<unknown> {

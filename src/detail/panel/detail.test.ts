@@ -70,6 +70,29 @@ test("notes that were just typed are sent once, for their own asset, when anothe
   ]);
 });
 
+test("notes that the server couldn't take are shown and sent until it answers, those of other assets too", async () => {
+  vi.useFakeTimers();
+  const isLost = async () => Promise.reject(new TypeError("Failed to fetch"));
+  answers = { "PATCH /api/models/a": isLost, "PATCH /api/models/b": isLost };
+  for (const id of ["a", "b"]) {
+    openDetail(id);
+    type("model-notes", `for ${id}`);
+    await vi.advanceTimersByTimeAsync(1000);
+  }
+  models = models.map((asset) => ({ ...asset, notes: "as the server has them" }));
+  openDetail("a");
+  expect(field("model-notes").value).toBe("for a");
+  expect(window.dispatchEvent(new Event("beforeunload", { cancelable: true }))).toBe(false);
+  answers = {};
+  requests = [];
+  await vi.advanceTimersByTimeAsync(10_000);
+  vi.useRealTimers();
+  expect(changes()).toEqual([
+    ["PATCH /api/models/a", { notes: "for a" }],
+    ["PATCH /api/models/b", { notes: "for b" }],
+  ]);
+});
+
 test("two quick changes of the tags both stay, and a late answer is not drawn on another asset", async () => {
   openDetail("a");
   let answerFirst = () => {};

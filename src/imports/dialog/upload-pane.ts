@@ -89,7 +89,7 @@ export function markUploadReady(isBusy = false): void {
 export function readUploadForm(): { name: string; tags: string[] } {
   const textOf = (id: string) => byId<HTMLInputElement>(id)?.value.trim() ?? "";
   const tags = textOf("upload-tags-input")
-    .split(",")
+    .split(/[,，]/)
     .map((tag) => tag.trim())
     .filter((tag) => tag !== "");
   return { name: textOf("upload-name-input") || "Unnamed", tags };

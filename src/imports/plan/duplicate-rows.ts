@@ -1,4 +1,6 @@
+import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { apiClient } from "../../shell/api.ts";
+import { downloadFileUrl } from "../../shell/assets/asset-addresses.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
 import { formatSize } from "../../shell/display-values.ts";
 import { el } from "../../shell/element.ts";
@@ -89,7 +91,7 @@ export function createDuplicateRow(decisionKey: string) {
         fileCount,
         formatSize(size),
         asset.files?.length ?? 0,
-        formatSize(asset.totalSizeBytes ?? 0),
+        formatSize(await sizeNow(asset)),
       );
     } catch {
       comparison.textContent = translate("importPreflight.duplicateCompareFailed");
@@ -99,6 +101,18 @@ export function createDuplicateRow(decisionKey: string) {
 
 function readAsset(id: string): Promise<Asset> {
   return apiClient.get<Asset>(`/api/models/${encodeURIComponent(id)}`);
+}
+
+/** Another program may have saved over files since the library has counted them. */
+async function sizeNow(asset: Asset): Promise<number> {
+  const growth = await Promise.all((asset.files ?? []).map((file) => growthOf(asset, file)));
+  return growth.reduce((sum, bytes) => sum + bytes, asset.totalSizeBytes ?? 0);
+}
+
+async function growthOf(asset: Asset, { localName, size }: AssetFileEntry): Promise<number> {
+  if (!localName || !size) return 0;
+  const { ok, headers } = await fetch(downloadFileUrl(asset, localName), { method: "HEAD" });
+  return ok ? Number(headers.get("Content-Length") ?? size) - size : 0;
 }
 
 export function markChosen(button: HTMLElement, isChosen: boolean): void {

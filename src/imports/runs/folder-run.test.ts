@@ -38,6 +38,7 @@ test("a folder whose grouping is refused is passed over, and the next one is imp
     "GET /api/jobs/j2?withoutPlan=1": { status: "done", imported: 1, failed: 1, files },
   });
   await confirmPlan(["/one", "/two"]);
+  expect(textOf("dlg-message")).toMatch(/^\/one\n/);
   document.querySelector<HTMLElement>("#dlg-box .btn-cancel")!.click();
   await vi.advanceTimersByTimeAsync(10);
 
@@ -47,6 +48,7 @@ test("a folder whose grouping is refused is passed over, and the next one is imp
   expect(textOf("import-results")).toBe(
     "New 1 · Reused 0 · Ignored 0 · Needs review 0 · Failed 1Vase: can't be readLamp",
   );
+  expect(textOf("import-progress")).toBe("[1/2] /one: Skipped (grouping may be wrong, cancelled by user)");
   expect(fetchModels).toHaveBeenCalled();
 });
 

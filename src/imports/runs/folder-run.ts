@@ -44,7 +44,7 @@ export async function runFolderImport(): Promise<void> {
     showImportReceipt(run.tally, { status, asksAgain: summary.kind !== "eagle-library" });
     const { imported, reused } = run.tally.counts;
     if (imported > 0) forgetKept();
-    if (run.refusal && run.tally.items.length === 0) showFolderProgress(run.refusal, "warn"); // "Import results" of nothing
+    if (run.refusals.length > 0) showFolderProgress(run.refusals.join("\n"), "warn"); // the receipt doesn't know of them
     if (imported + reused > 0) await library.fetchModels();
   } catch (error) {
     reportFailedRun(error);
@@ -90,9 +90,10 @@ async function importSource({ path, kind }: FolderSource): Promise<void> {
 async function importFolder(path: string): Promise<void> {
   let answer = await scanAndImport(path, {});
   if (answer.ambiguityWarning && !run.isStopping) {
-    if (!(await confirmGrouping(answer))) {
-      run.refusal = `${run.position}${path}: ${translate("modal.ambiguitySkipped")}`;
-      showFolderProgress(run.refusal);
+    if (!(await confirmGrouping(path, answer))) {
+      const refusal = `${run.position}${path}: ${translate("modal.ambiguitySkipped")}`;
+      run.refusals.push(refusal);
+      showFolderProgress(refusal);
       return;
     }
     if (!run.isStopping) answer = await scanAndImport(path, { confirmed: true });
@@ -142,8 +143,11 @@ function requestFolderImportStop(): Promise<void> {
   });
 }
 
-async function confirmGrouping({ rootHasModelFile, genericSubfolders = [] }: ScanAnswer): Promise<boolean> {
+async function confirmGrouping(path: string, answer: ScanAnswer): Promise<boolean> {
+  const { rootHasModelFile, genericSubfolders = [] } = answer;
+  const isOneOfSeveral = run.position !== "";
   const reasons = [
+    ...(isOneOfSeveral ? [path] : []),
     ...(rootHasModelFile ? [translate("modal.ambiguityReasonRootFile")] : []),
     ...(genericSubfolders.length > 0
       ? [translate("modal.ambiguityReasonGenericSubfolders", genericSubfolders.join("、"))]
@@ -169,8 +173,8 @@ function createRun() {
     jobId: null as string | null,
     /** Those of the folders before, which were chosen together with the current one. */
     earlierRuns: [] as string[],
-    /** Says which folder the user left out last, when asked about its grouping. */
-    refusal: "",
+    /** Say which folders the user left out when asked about their grouping. */
+    refusals: [] as string[],
     isStopping: false,
     /** A stop that is on its way to the job. */
     stopRequest: null as Promise<void> | null,

@@ -27,8 +27,9 @@ export function bindNewProjectDialog({ fetchModels }: Pick<AppContext, "fetchMod
   });
 
   async function createProject() {
+    const close = dialog.closeLater();
     await apiClient.post("/api/collections", { name: name!.value.trim(), color: color!.value });
-    dialog.close();
+    close();
     await fetchModels();
   }
 }

@@ -63,9 +63,10 @@ export async function saveSmartFolder(): Promise<void> {
     return;
   }
   const rules = readRules();
+  const close = dialog?.closeLater();
   if (editedId) await apiClient.patch(`/api/collections/${encodeURIComponent(editedId)}`, { name, rules });
   else await apiClient.post("/api/collections", { name, color: SMART_VIEW_COLOR, type: "smart", rules });
-  dialog?.close();
+  close?.();
   await app.fetchModels();
 }
 

@@ -126,6 +126,11 @@ function hasMore(): boolean {
   return (app.getCurrentPage() - 1 + loaded.pageCount) * LIBRARY_PAGE_SIZE < app.getServerTotal();
 }
 
+/** Whether the list answers what is asked for now; it may still be on its way. */
+export function isListCurrent(): boolean {
+  return !loaded.question || app.getSearchOverride() !== null || loaded.question === currentQuestion();
+}
+
 /** All that decides which assets are listed, in which order. */
 function currentQuestion(): string {
   return `${app.getActiveView().type} ${buildModelQuery(app.getFilterState(), 1)}`;

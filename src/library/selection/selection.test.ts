@@ -85,6 +85,9 @@ test("Delete asks, purges in the trash only, and keeps the selection when it fai
   };
   toggleSelection("a");
   libraryStore.setFilter({ scope: { type: "trash", id: null } });
+  document.getElementById("batch-delete-btn")!.click();
+  expect(text("app-toast")).toBe("None of the selected assets is in the trash.");
+  app.setTrashModels([assets[0]!]);
   ask.mockResolvedValueOnce(Response.json({ error: "disk full" }, { status: 500 }));
   await answerYes();
   await vi.waitFor(() => expect(text("app-toast")).toContain("disk full"));

@@ -8,6 +8,7 @@ import { isShown } from "../../shell/overlays/visibility.ts";
 import { showToast } from "../../shell/toast.ts";
 import { bindNewProjectDialog } from "../collections/new-project.ts";
 import { markCardSelected } from "../grid/asset-card.ts";
+import { isListCurrent } from "../listing/fetch.ts";
 import { hideMovePopup, initMovePopup } from "./move-popup.ts";
 import { initSelectionSummary, syncRightPanelToSelection } from "./selection-summary.ts";
 
@@ -17,6 +18,7 @@ let app: Pick<
   | "getSortedFiltered"
   | "getCollections"
   | "getActiveView"
+  | "getTrashModels"
   | "getCurrentModelId"
   | "isRpOpen"
   | "fetchModels"
@@ -52,7 +54,10 @@ export function clearSelection(): void {
 }
 
 /** Selects all that is listed and nothing else, or nothing when all of it is selected: what the button says. */
-export function toggleSelectAll(): void {
+export async function toggleSelectAll(): Promise<void> {
+  // A search that was just typed is awaited; its own request may overtake the first one.
+  for (let tries = 0; tries < 3 && !isListCurrent(); tries++) await app.fetchModels(1);
+  if (!isListCurrent()) return;
   const selected = app.getSelectedIds();
   const wasAllSelected = isAllSelected();
   selected.clear(); // what was selected elsewhere is out of sight, and "Delete" would take it too
@@ -99,9 +104,13 @@ function showSelectAllState(): void {
 
 async function deleteSelected(): Promise<void> {
   const selected = app.getSelectedIds();
-  const ids = [...selected];
-  if (ids.length === 0) return;
+  if (selected.size === 0) return;
   const isTrash = app.getActiveView().type === "trash";
+  const ids = isTrash ? selectedInTrash() : [...selected];
+  if (ids.length === 0) {
+    showToast(translate("noneSelectedInTrash"), "warning");
+    return;
+  }
   const question = translate(isTrash ? "confirmPurgeSelected" : "confirmDeleteModels", ids.length);
   const title = translate(isTrash ? "permDeleteTitle" : "deleteModelTitle");
   if (!(await confirmDialog(question, { title, confirmText: title, danger: true }))) return;
@@ -115,4 +124,10 @@ async function deleteSelected(): Promise<void> {
   app.closeRightPanel(); // it shows what has just been deleted
   updateBatchBar();
   await app.fetchModels();
+}
+
+/** What was selected elsewhere stays selected here. */
+function selectedInTrash(): string[] {
+  const selected = app.getSelectedIds();
+  return app.getTrashModels().flatMap(({ id }) => (selected.has(id) ? [id] : []));
 }

@@ -1,10 +1,10 @@
 import { byId, el } from "../../shell/element.ts";
 import { icon } from "../../shell/icon-element.ts";
 
-/** The tags in a typed text. A comma parts them: the server can't look for a tag that holds one. */
+/** The tags in a typed text. A comma parts them, a Chinese one too: the server can't look for a tag that holds one. */
 export function readTags(text: string): string[] {
   return text
-    .split(",")
+    .split(/[,，]/)
     .map((piece) => piece.trim())
     .filter(Boolean);
 }

@@ -109,6 +109,12 @@ for (const [name, { format, content, parts, reach = 4.5 }] of Object.entries(fil
   });
 }
 
+test("an OBJ whose faces name normals that it lacks has none", async () => {
+  const obj = "v 0 0 0\nv 1 0 0\nv 0 1 0\nf 1/1/1 2/2/2 3/3/3\n";
+  const [surface] = [...(await readSurfaces("obj", new TextEncoder().encode(obj).buffer, ""))];
+  expect(surface?.normals).toBeNull();
+});
+
 /** The corners of an L, then those of a window in it. */
 const L = ["4 0 0", "4 1 0", "1 1 0", "1 4 0", "0 4 0", "0 0 0", "2 .2 0", "2 .7 0", "3 .7 0", "3 .2 0"];
 const outlined: Record<string, { format: MeshFormat; content: string; area: number }> = {

@@ -33,7 +33,7 @@ export function* readObj(text: string): Generator<Surface> {
   const allNormals = Float32Array.from(normals);
   for (const { name, points, normals } of parts) {
     if (points.length === 0) continue;
-    const hasNormals = !normals.includes(-1);
+    const hasNormals = normals.every((row) => row >= 0 && row * 3 < allNormals.length); // some files name what they lack
     yield { name, positions: pickRows(allPoints, points), normals: hasNormals ? pickRows(allNormals, normals) : null };
   }
 

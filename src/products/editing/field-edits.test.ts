@@ -47,6 +47,7 @@ const attributes: [text: string, attributes: object | null][] = [
   ['{"a": 1, "b": "", "c": null, "d": [2]}', { a: "1", d: "[2]" }],
   ['{"a": 1,}', null],
   ["colour=black\n\nMaterial: PLA=strong\nnothing:\nlamp", { colour: "black", Material: "PLA=strong" }],
+  ["材质：PLA\n颜色＝黑：色", { 材质: "PLA", 颜色: "黑：色" }],
   ['["a"]', {}],
   ["", {}],
 ];

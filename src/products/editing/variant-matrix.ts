@@ -34,7 +34,7 @@ export function createVariantMatrix(saveButton: HTMLElement, onChange: () => voi
   const imageNames = el("datalist", { id: IMAGE_NAMES_ID });
   const add = el(
     "button",
-    { type: "button", className: "btn btn-quiet btn-small" },
+    { type: "button", className: "btn btn-quiet btn-small", "data-repeated": true },
     translate("productPreview.variant.add"),
   );
   const title = el("h3", { className: "title" }, translate("productPreview.variant.titleLabel"));

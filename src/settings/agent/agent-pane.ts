@@ -30,10 +30,10 @@ export function initAgentPane(): void {
 }
 
 /** Reads again what doesn't stand in the settings that were just read. */
-export function refreshAgentPane(): void {
+export async function refreshAgentPane(): Promise<void> {
   if (!byId("agent-pane-config")) return;
-  void showAiConfig();
   void refreshMcpStatus();
+  await showAiConfig();
 }
 
 export function showAgentSettings(

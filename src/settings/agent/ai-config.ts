@@ -38,17 +38,13 @@ export function initAiConfig(): void {
 
 /** Shows what is stored, as far as the server says; the key stays there. */
 export async function showAiConfig(): Promise<void> {
-  try {
-    const stored = await apiClient.get<{ aiEndpoint?: string; aiModel?: string; aiApiKeySet?: boolean }>(
-      "/api/config/ai",
-    );
-    field("endpoint").value = stored.aiEndpoint ?? "";
-    field("model").value = stored.aiModel || "llama3";
-    field("apikey").value = "";
-    hintAtKey(stored.aiApiKeySet ? "aiConfig.apiKeySetPlaceholder" : "html.aiApiKeyPh");
-  } catch {
-    // the form stays as it was
-  }
+  const stored = await apiClient.get<{ aiEndpoint?: string; aiModel?: string; aiApiKeySet?: boolean }>(
+    "/api/config/ai",
+  );
+  field("endpoint").value = stored.aiEndpoint ?? "";
+  field("model").value = stored.aiModel || "llama3";
+  field("apikey").value = "";
+  hintAtKey(stored.aiApiKeySet ? "aiConfig.apiKeySetPlaceholder" : "html.aiApiKeyPh");
 }
 
 async function saveAiConfig(button: HTMLButtonElement): Promise<void> {

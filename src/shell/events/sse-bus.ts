@@ -15,6 +15,8 @@ const RECONNECT_DELAY_MS = 5000;
 
 const eventHandlers = new Set<(event: ServerEvent) => void>();
 const statusHandlers = new Set<(status: StreamStatus) => void>();
+let isFollowing = false;
+let lastStatus: StreamStatus | null = null;
 let source: EventSource | null = null;
 let reconnectTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -27,17 +29,50 @@ export function subscribeEventStatus(handler: (status: StreamStatus) => void): (
   return subscribe(statusHandlers, handler);
 }
 
+/**
+ * A browser has six connections for all pages of a site, and each stream keeps one: with six pages open, nothing could be
+ * read or saved any more. So one page follows the stream and tells the others; when it goes, the next one takes over.
+ */
+const otherPages = globalThis.navigator?.locks ? new BroadcastChannel("server-events") : null;
+
+function follow(): void {
+  if (isFollowing) return;
+  isFollowing = true;
+  if (!otherPages) {
+    connectEventStream(); // browsers on other computers have no locks
+    return;
+  }
+  otherPages.addEventListener("message", ({ data: { event, status } }) => {
+    if (event) tellAll(eventHandlers, event);
+    else if (status) takeStatus(status);
+    else if (source && lastStatus) otherPages.postMessage({ status: lastStatus });
+  });
+  otherPages.postMessage({}); // a new page asks how the stream stands
+  void navigator.locks.request("server-events", () => {
+    if (lastStatus) announceStatus("disconnected"); // nobody has listened since the last page went
+    connectEventStream();
+    return new Promise(() => {}); // kept until this page goes, too
+  });
+}
+
+function takeStatus(status: StreamStatus): void {
+  lastStatus = status;
+  tellAll(statusHandlers, status);
+}
+
 function connectEventStream(): void {
   if (source) return;
   const stream = new EventSource("/api/events/stream");
   source = stream;
-  stream.onopen = () => tellAll(statusHandlers, "connected");
+  stream.onopen = () => announceStatus("connected");
   stream.onmessage = ({ data }) => {
     const event = readEvent(data);
-    if (event) tellAll(eventHandlers, event);
+    if (!event) return;
+    otherPages?.postMessage({ event });
+    tellAll(eventHandlers, event);
   };
   stream.onerror = () => {
-    tellAll(statusHandlers, "disconnected");
+    announceStatus("disconnected");
     stream.close();
     source = null;
     clearTimeout(reconnectTimer);
@@ -45,8 +80,13 @@ function connectEventStream(): void {
   };
 }
 
+function announceStatus(status: StreamStatus): void {
+  otherPages?.postMessage({ status });
+  takeStatus(status);
+}
+
 function subscribe<Value>(handlers: Set<(value: Value) => void>, handler: (value: Value) => void): () => void {
-  connectEventStream();
+  follow();
   handlers.add(handler);
   return () => void handlers.delete(handler);
 }

@@ -20,3 +20,16 @@ test("Escape closes a dialog whose focused button has been disabled, and only th
   pressEscape();
   expect(lower!.isOpen()).toBe(false);
 });
+
+test("what was begun in a dialog closes it later, unless it has been opened anew by then", () => {
+  document.body.innerHTML = '<div id="form" class="overlay" hidden></div>';
+  const dialog = createPageDialog(document.getElementById("form")!);
+  dialog.open();
+  const close = dialog.closeLater();
+  dialog.close();
+  dialog.open();
+  close();
+  expect(dialog.isOpen()).toBe(true);
+  dialog.closeLater()();
+  expect(dialog.isOpen()).toBe(false);
+});

@@ -11,6 +11,7 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
   if (box) box.tabIndex = -1; // a click on its text then keeps the focus inside, and so the keys
   // A press that began in the box, such as marking a text, is no click on the backdrop, wherever it ends.
   let beganInBox = false;
+  let openings = 0;
   overlay.addEventListener("pointerdown", ({ target }) => {
     beganInBox = target !== overlay;
   });
@@ -24,9 +25,16 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
     box?.focus();
     closeByEscape(event);
   });
-  return { open, close, isOpen };
+  return { open, close, isOpen, closeLater };
+
+  /** For after a request: gives what closes the dialog, unless it has been opened anew by then. */
+  function closeLater(): () => void {
+    const opening = openings;
+    return () => opening === openings && close();
+  }
 
   function open(firstControl?: HTMLElement | null): void {
+    openings += 1;
     show(true);
     trapFocus(overlay);
     firstControl?.focus();

@@ -54,7 +54,7 @@ export function openPopup(popup: HTMLElement, { opener, place, onClose }: PopupO
   }
 
   function leave({ relatedTarget }: FocusEvent) {
-    if (relatedTarget && isOutside(relatedTarget)) close();
+    if (relatedTarget && isOutside(relatedTarget) && !opener?.contains(relatedTarget as Node)) close();
   }
 
   function isOutside(target: EventTarget | null) {
