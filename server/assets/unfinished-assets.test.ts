@@ -177,8 +177,13 @@ test("files of assets that a backup of the catalogue lacks stay for their sideca
     await writer.settle();
     writer.commit(() => {});
   }, id);
-  putFile(join(DIRS.metadata, `${id}.json`), "{}");
+  const sidecar = putFile(join(DIRS.metadata, `${id}.json`), "{}");
+  const notes = readFileSync(downloaded(`.unfinished/${id}`));
   expect(startAgain()).toMatchObject({ downloads: [".unfinished", "dragon"], notes: [] });
+
+  putFile(sidecar, ""); // what a power failure leaves of it
+  putFile(downloaded(`.unfinished/${id}`), notes);
+  expect(startAgain()).toMatchObject({ downloads: [".unfinished"], notes: [] });
 });
 
 test("after a crash, rows tell of a replaced file what is there, and a file whose rows are gone goes too", () => {

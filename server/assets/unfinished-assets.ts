@@ -112,8 +112,11 @@ export function removeUnfinishedAssets({ db, DIRS }: Library & { DIRS: { metadat
   const noted = readNotes(DIRS);
   if (noted.length === 0) return;
   const findRow = db.prepare("SELECT 1 FROM models WHERE id = ?");
-  // A catalogue that was put back from a backup lacks the newest assets. With their sidecars they can still come back.
-  const mayComeBack = (id: string) => existsSync(join(DIRS.metadata, `${id}.json`)) && !findRow.get(id);
+  // A catalogue that was put back from a backup lacks the newest assets. With their sidecars they can still come back, but
+  // not with those that a power failure has emptied.
+  const hasSidecar = (id: string) =>
+    Boolean(statSync(join(DIRS.metadata, `${id}.json`), { throwIfNoEntry: false })?.size);
+  const mayComeBack = (id: string) => hasSidecar(id) && !findRow.get(id);
   const operations = noted.filter(({ operationId }) => !mayComeBack(operationId));
   const files = operations.flatMap((operation) => operation.files);
   const unknown = findUnknown(db, files);

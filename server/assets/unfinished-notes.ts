@@ -7,6 +7,7 @@ import { tryParse } from "../db/asset-record.ts";
 import { isReallyWithin, isWithin } from "../files/contained-path.ts";
 import { removeWhenFree, whenScannedSync } from "../files/held-files.ts";
 import { type AtomicImportWriter, createAtomicImportWriter } from "../files/import-atomic-writer.ts";
+import { NOTES_FOLDER, requireSeenDisk } from "./places/storage-disk.ts";
 
 export interface NotedFolders {
   downloads: string;
@@ -21,9 +22,6 @@ export interface NotedFile {
   /** The asset whose file is replaced. What is new or is to go has none: it may only stay if a row names it. */
   assetId?: string;
 }
-
-/** Below the downloads folder: a file for each operation under way, with a line for everything that it touches. */
-export const NOTES_FOLDER = ".unfinished";
 
 /**
  * Notes a file that may only stay if a row names it. Files and rows can't be changed in one step: should the process end
@@ -92,6 +90,7 @@ export function dropNotes(DIRS: NotedFolders, operationId: string): void {
 }
 
 function addNote(DIRS: NotedFolders, operationId: string, path: string, assetId?: string): void {
+  requireSeenDisk(DIRS.downloads);
   // One of the folders may lie in the other.
   const [place] = (["downloads", "covers"] as const)
     .filter((one) => isWithin(DIRS[one], path))

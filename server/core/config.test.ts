@@ -1,7 +1,8 @@
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import fs, { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { replaceCalls } from "../../testing/system-calls.ts";
 import { createConfigStore } from "./config.ts";
 import { createSecretStore, type OsEncryption } from "./secret-store.ts";
 
@@ -77,7 +78,7 @@ test("settings or secrets that can't be read stay as they are, and are set aside
   const { configPath, dataDir, readConfig, writeConfig } = openStores(testEncryption);
   putFile(configPath, '{ "lanEnabled": true, ');
   putFile(join(dataDir, "secrets.json"), '{ "version": 1, "items": { "aiApiKey"');
-  expect(readConfig()).toEqual({ proxy: "" });
+  expect(readConfig()).toMatchObject({ proxy: "" });
   expect(readdirSync(dataDir)).toEqual(["config.json", "secrets.json"]);
 
   const warned = vi.spyOn(console, "warn").mockImplementation(() => {});
@@ -89,4 +90,23 @@ test("settings or secrets that can't be read stay as they are, and are set aside
     '{ "lanEnabled": true, ',
     '{ "version": 1, "items": { "aiApiKey"',
   ]);
+});
+
+test("a file that somebody holds for a moment is never written anew without what it has", () => {
+  const { configPath, dataDir, secretStore, readConfig, writeConfig } = openStores(testEncryption);
+  const settings = { proxy: "http://proxy", lanEnabled: true, mcpApiKey: "key" };
+  writeConfig(settings);
+  let held = configPath;
+  const readFile = fs.readFileSync;
+  replaceCalls(fs, {
+    readFileSync(path: string, encoding: BufferEncoding) {
+      if (path !== held) return readFile(path, encoding);
+      held = "";
+      throw Object.assign(new Error("held"), { code: "EIO" });
+    },
+  });
+  expect(() => writeConfig({ ...readConfig(), lanEnabled: false })).toThrow("just now");
+  held = join(dataDir, "secrets.json");
+  expect(() => secretStore.setSecret("other", "value")).toThrow("held");
+  expect(readConfig()).toEqual(settings);
 });

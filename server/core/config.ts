@@ -5,6 +5,11 @@ import { CONFIG_SECRET_KEYS, type SecretStore } from "./secret-store.ts";
 /** The settings as stored. People edit them by hand, so each reader checks the value that it takes. */
 export type Settings = UnknownRecord;
 
+/** Lies in what stands for settings that can't be read, and in each copy of that. */
+const UNREAD = Symbol("unread");
+
+const notReadBefore = () => new Error("The settings couldn't be read just now. Try again.");
+
 interface ConfigStore {
   /** The settings with the credentials filled in. Never throws. */
   readConfig(): Settings;
@@ -24,7 +29,7 @@ export function createConfigStore({
 
   function readConfig(): Settings {
     const stored = readRecordFile(configPath);
-    if (stored === null) return { proxy: "" };
+    if (stored === null) return Object.assign({ proxy: "" }, { [UNREAD]: true });
     if (stored === undefined) return secretStore.hydrateConfigSecrets({ proxy: "" });
     try {
       const { config, migrated } = secretStore.migrateLegacyConfigSecrets(stored);
@@ -36,6 +41,8 @@ export function createConfigStore({
   }
 
   function writeConfig(settings: Settings) {
+    // A virus scanner had the file, or an editor was saving it: what it holds now would be lost.
+    if (UNREAD in settings && readRecordFile(configPath)) throw notReadBefore();
     const config = secretStore.persistConfigSecrets(settings);
     replaceRecordFile(configPath, config);
   }

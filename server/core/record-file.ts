@@ -1,6 +1,7 @@
 import { mkdirSync, readFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../common/exact-record.ts";
+import { whenScannedSync } from "../files/held-files.ts";
 import { readJsonFile, writeJsonFile } from "../files/json-file.ts";
 
 /**
@@ -9,7 +10,8 @@ import { readJsonFile, writeJsonFile } from "../files/json-file.ts";
  */
 export function readRecordFile(path: string): UnknownRecord | null | undefined {
   try {
-    const value: unknown = JSON.parse(readFileSync(path, "utf8").replace(/^\uFEFF/, ""));
+    const text = whenScannedSync(() => readFileSync(path, "utf8"));
+    const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ""));
     return isPlainRecord(value) ? value : null;
   } catch (error) {
     return (error as NodeJS.ErrnoException).code === "ENOENT" ? undefined : null;

@@ -1,5 +1,6 @@
 import { join } from "node:path";
-import { isPlainRecord, ownField, type UnknownRecord } from "../../common/exact-record.ts";
+import { ownField, recordOrEmpty, type UnknownRecord } from "../../common/exact-record.ts";
+import { readJsonFile } from "../files/json-file.ts";
 import { readRecordFile, replaceRecordFile } from "./record-file.ts";
 
 /** The settings that are credentials, each with the environment variable that overrides it. */
@@ -157,7 +158,7 @@ function encryptedVault(path: string, encryption: OsEncryption): Vault {
 
   function read(key: string): string {
     try {
-      const encrypted = ownField(readItems(), key);
+      const encrypted = ownField(recordOrEmpty(readRecordFile(path)?.items), key);
       return typeof encrypted === "string" && encrypted
         ? encryption.decryptString(Buffer.from(encrypted, "base64"))
         : "";
@@ -168,17 +169,17 @@ function encryptedVault(path: string, encryption: OsEncryption): Vault {
   }
 
   function write(key: string, value: string) {
-    writeItems({ ...readItems(), [key]: encryption.encryptString(value).toString("base64") });
+    writeItems({ ...readStoredItems(), [key]: encryption.encryptString(value).toString("base64") });
   }
 
   function remove(key: string) {
-    const { [key]: removed, ...others } = readItems();
+    const { [key]: removed, ...others } = readStoredItems();
     if (removed !== undefined) writeItems(others);
   }
 
-  function readItems(): UnknownRecord {
-    const items = readRecordFile(path)?.items;
-    return isPlainRecord(items) ? items : {};
+  /** Fails while the file is out of reach: to write it anew without its other keys would lose them. */
+  function readStoredItems(): UnknownRecord {
+    return recordOrEmpty(recordOrEmpty(readJsonFile(path)).items);
   }
 
   function writeItems(items: UnknownRecord) {

@@ -2,6 +2,7 @@ import { type FileHandle, open } from "node:fs/promises";
 import { pipeline } from "node:stream";
 import { crc32, createInflateRaw } from "node:zlib";
 import yauzl from "yauzl";
+import { whenScanned } from "./held-files.ts";
 
 // What of a ZIP archive is read from the disk, and how: in large pieces, since small ones take twice as long. The file
 // is open only while it is read: an open one couldn't be moved or removed on Windows.
@@ -28,7 +29,7 @@ export interface EntryListSize {
 
 /** What the archive says of its entries. The check comes before they are read, and can refuse them. */
 export async function readEntryList(path: string, checkSize?: (list: EntryListSize) => void): Promise<yauzl.Entry[]> {
-  const file = await open(path);
+  const file = await whenScanned(() => open(path));
   try {
     const { size } = await file.stat();
     const options = { autoClose: false, decodeStrings: false, validateEntrySizes: false };
@@ -66,7 +67,7 @@ function inflate(packed: AsyncIterable<Buffer>, expectedBytes: number): AsyncIte
 }
 
 async function* readPacked(path: string, entry: yauzl.Entry): AsyncGenerator<Buffer> {
-  const file = await open(path);
+  const file = await whenScanned(() => open(path));
   try {
     const header = await readFrom(file, entry.relativeOffsetOfLocalHeader, LOCAL_HEADER_BYTES);
     if (header.length < LOCAL_HEADER_BYTES || header.readUInt32LE(0) !== LOCAL_HEADER_SIGNATURE)

@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { crc32 } from "node:zlib";
 import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { zip } from "../../testing/samples.ts";
@@ -58,6 +59,45 @@ for (const [way, open] of Object.entries(openers)) {
     expect((await open(bytes)).entries.map(({ name }) => name)).toEqual(["鱼鱼.stl", "龙龙.stl"]);
   });
 
+  test(`names ${way} are read as their tools write them`, async () => {
+    const [bytes, utf8] = [(...codes: number[]) => Buffer.from(codes), (text: string) => Buffer.from(text)];
+    const [fish, head] = [bytes(0xd3, 0xe3), bytes(0xcd, 0xb7)];
+    const unicodePath = (name: string, stored: Buffer) => {
+      const field = Buffer.concat([bytes(0x75, 0x70, 5 + utf8(name).length, 0, 1, 0, 0, 0, 0), utf8(name)]);
+      field.writeUInt32LE(crc32(stored), 5);
+      return field;
+    };
+    for (const [names, stored] of [
+      // "头" alone could be a Greek letter.
+      [
+        ["鱼鱼", "头头", "尺寸"],
+        [{ name: bytes(...fish, ...fish) }, { name: bytes(...head, ...head) }, { name: utf8("尺寸") }],
+      ],
+      [
+        ["Größe", "Ø5"],
+        [{ name: bytes(0x47, 0x72, 0x94, 0xe1, 0x65) }, { name: bytes(0x9d, 0x35) }],
+      ],
+      [
+        ["鱼鱼", "ͷͷ"],
+        [{ name: bytes(...fish, ...fish) }, { name: bytes(...head, ...head), flags: 0x800 }],
+      ],
+      [
+        ["うさぎ", "鱼鱼"],
+        [
+          { name: fish, extra: unicodePath("うさぎ", fish) },
+          { name: bytes(...fish, ...fish), extra: unicodePath("old", fish) },
+        ],
+      ],
+    ] as const) {
+      const archive = await open(zipWithNames(stored));
+      expect(archive.entries.map(({ name }) => name)).toEqual(names);
+    }
+    const archive = await open(zipWithNames([{ name: bytes(0x54, 0x81, 0x72) }]));
+    expect(archive.find("T乺"), "by its name in a former release").toBe(archive.find("Tür"));
+    expect(archive.find("Tür")).toBeDefined();
+    expect(archive.find("Tor")).toBeUndefined();
+  });
+
   test(`a long list of entries ${way} is read whole`, async () => {
     const names = Array.from({ length: 2000 }, (_, number) => `${number} ${"a long name ".repeat(number % 9)}.txt`);
     const archive = await open(zip(Object.fromEntries(names.map((name) => [name, name]))));
@@ -75,4 +115,26 @@ function declareSize(archive: Buffer, bytes: number): Buffer {
   const changed = Buffer.from(archive);
   changed.writeUInt32LE(bytes, changed.indexOf("PK\u0001\u0002") + 24);
   return changed;
+}
+
+/** An archive of empty files. */
+function zipWithNames(files: readonly { name: Buffer; flags?: number; extra?: Buffer }[]): Buffer {
+  const list: Buffer[] = [];
+  const content = files.map(({ name, flags = 0, extra = Buffer.alloc(0) }, index) => {
+    const facts = Buffer.alloc(26);
+    facts.writeUInt16LE(flags, 2);
+    facts.writeUInt16LE(name.length, 22);
+    const local = Buffer.concat([Buffer.from("PK\x03\x04"), facts, name]);
+    facts.writeUInt16LE(extra.length, 24);
+    const place = Buffer.alloc(14);
+    place.writeUInt32LE(index && files.slice(0, index).reduce((sum, file) => sum + 30 + file.name.length, 0), 10);
+    list.push(Buffer.from("PK\x01\x02\x14\x00"), facts, place, name, extra);
+    return local;
+  });
+  const end = Buffer.alloc(18);
+  end.writeUInt16LE(files.length, 4);
+  end.writeUInt16LE(files.length, 6);
+  end.writeUInt32LE(Buffer.concat(list).length, 8);
+  end.writeUInt32LE(Buffer.concat(content).length, 12);
+  return Buffer.concat([...content, ...list, Buffer.from("PK\x05\x06"), end]);
 }

@@ -1,12 +1,14 @@
 import { readFileSync } from "node:fs";
 import AdmZip from "adm-zip";
+import yauzl from "yauzl";
+import { readFormerName, readNames, type StoredName } from "./archive-names.ts";
 import { type EntryListSize, readEntryList, unpackEntry } from "./archive-on-disk.ts";
 
 /** An opened ZIP archive. Opening it reads the list of entries and inflates nothing. */
 export interface Archive<Content = Buffer, Entry = ArchiveEntry<Content>> {
   /** In the archive's own order, folders included. */
   entries: readonly Entry[];
-  /** The entry of exactly this name. */
+  /** The entry of exactly this name, or of one that former releases have read in its place. */
   find(name: string): Entry | undefined;
 }
 
@@ -34,10 +36,15 @@ export interface StreamedEntry extends ArchiveEntry<Promise<Buffer>> {
 /** Opens an archive that fits into memory, from its path or its bytes. */
 export function openArchive(source: string | Uint8Array): Archive {
   const bytes = typeof source === "string" ? readFileSync(source) : asBuffer(source);
-  const zip = new AdmZip(bytes, { noSort: true, ...NAME_DECODER });
-  return toArchive(
-    zip.getEntries().map((entry) => {
-      const facts = describe(entry.entryName, entry.header.size, entry.header.compressedSize);
+  const entries = new AdmZip(bytes, { noSort: true, ...NAME_DECODER }).getEntries();
+  const storedNames = entries.map(({ rawEntryName, header, extra }) => ({
+    bytes: rawEntryName,
+    flags: header.flags,
+    extraFields: readExtraFields(extra),
+  }));
+  return toArchive(storedNames, (names) =>
+    entries.map((entry, index) => {
+      const facts = describe(names[index]!, entry.header.size, entry.header.compressedSize);
       return { ...facts, read };
 
       function read(maxBytes: number): Buffer {
@@ -60,9 +67,14 @@ export async function openLargeArchive(
   checkListSize?: (list: EntryListSize) => void,
 ): Promise<Archive<Promise<Buffer>, StreamedEntry>> {
   const entries = await readEntryList(path, checkListSize);
-  return toArchive(
-    entries.map((entry) => {
-      const facts = describe(decodeName(entry.fileNameRaw), entry.uncompressedSize, entry.compressedSize);
+  const storedNames = entries.map(({ fileNameRaw, generalPurposeBitFlag, extraFields }) => ({
+    bytes: fileNameRaw,
+    flags: generalPurposeBitFlag,
+    extraFields,
+  }));
+  return toArchive(storedNames, (names) =>
+    entries.map((entry, index) => {
+      const facts = describe(names[index]!, entry.uncompressedSize, entry.compressedSize);
       const unixFileType = (entry.externalFileAttributes >>> 16) & 0xf000;
       return { ...facts, unixFileType, stream, streamAsDeclared: () => checkSize(stream(), facts), read };
 
@@ -134,23 +146,35 @@ async function collect(content: AsyncIterable<Buffer>, facts: EntryFacts): Promi
   return Buffer.concat(pieces, bytes);
 }
 
-function toArchive<Entry extends { name: string }>(entries: Entry[]) {
+function toArchive<Entry extends { name: string }>(
+  storedNames: readonly StoredName[],
+  describeEntries: (names: readonly string[]) => Entry[],
+) {
+  const entries = describeEntries(readNames(storedNames));
   const byName = new Map(entries.map((entry) => [entry.name, entry]));
-  return { entries, find: (name: string) => byName.get(name) };
+  const findFormer = (name: string) => entries[storedNames.findIndex((stored) => readFormerName(stored) === name)];
+  return { entries, find: (name: string) => byName.get(name) ?? findFormer(name) };
 }
 
 function describe(name: string, expandedBytes: number, compressedBytes: number): EntryFacts {
   return { name, isDirectory: /[/\\]$/.test(name), expandedBytes, compressedBytes };
 }
 
-const NAME_DECODER = { decoder: { efs: true, encode: (name: string) => Buffer.from(name), decode: decodeName } };
+/** The reader only has to keep the names apart. */
+const NAME_DECODER = {
+  decoder: {
+    efs: true,
+    encode: (name: string) => Buffer.from(name),
+    decode: (name: Uint8Array) => asBuffer(name).toString("latin1"),
+  },
+};
 
-/** Older Windows tools store names in the system's code page and don't say so; of these, the Chinese one is read. */
-function decodeName(stored: Uint8Array): string {
+/** None when they are damaged: no content needs them. */
+function readExtraFields(bytes: Buffer): StoredName["extraFields"] {
   try {
-    return new TextDecoder("utf-8", { fatal: true, ignoreBOM: true }).decode(stored);
+    return yauzl.parseExtraFields(bytes);
   } catch {
-    return new TextDecoder("gb18030").decode(stored);
+    return [];
   }
 }
 

@@ -39,7 +39,7 @@ function isBelow(folder: string, path: string): boolean {
 }
 
 /** The real path, also of what doesn't exist yet: a link to a missing file counts, since writing would create that file. */
-function followLinks(path: string): string {
+export function followLinks(path: string): string {
   const whole = realPath(path);
   if (whole !== null) return whole;
   const { root } = parse(path);

@@ -1,8 +1,8 @@
 import { createHash } from "node:crypto";
-import { createReadStream } from "node:fs";
-import { readFile, stat } from "node:fs/promises";
+import { open, readFile, stat } from "node:fs/promises";
 import type { Worker } from "node:worker_threads";
 import { startWorker } from "./built.ts";
+import { whenScanned } from "./held-files.ts";
 
 /** Smaller files are hashed before a message has gone to the worker and back. */
 const WORKER_FROM_BYTES = 4 * 1024 * 1024;
@@ -25,14 +25,15 @@ export async function digestFile(path: string): Promise<string> {
   if (size >= PIECE_BYTES) return streamDigest(path);
   // Thousands of small files are read much faster whole.
   return createHash("sha256")
-    .update(await readFile(path))
+    .update(await whenScanned(() => readFile(path)))
     .digest("hex");
 }
 
 /** The same on the thread that asks. */
 export async function streamDigest(path: string): Promise<string> {
   const hash = createHash("sha256");
-  for await (const piece of createReadStream(path, { highWaterMark: PIECE_BYTES })) hash.update(piece);
+  const file = await whenScanned(() => open(path)); // the stream closes it
+  for await (const piece of file.createReadStream({ highWaterMark: PIECE_BYTES })) hash.update(piece);
   return hash.digest("hex");
 }
 

@@ -12,10 +12,13 @@ const WAITS_MS = isWindows ? [10, 20, 40, 80, 150, 300, 400] : [];
  * Does something with a new file. On Windows virus scanners look into each for a moment, and meanwhile others may not be
  * able to open it, and neither it nor the folders that it lies in can be renamed or removed.
  */
-export async function whenScanned<Result>(work: () => Result, waitsMs: readonly number[] = WAITS_MS): Promise<Result> {
+export async function whenScanned<Result>(
+  work: () => Result | Promise<Result>,
+  waitsMs: readonly number[] = WAITS_MS,
+): Promise<Result> {
   for (const waitMs of waitsMs) {
     try {
-      return work();
+      return await work();
     } catch (error) {
       if (!isHeld(error)) throw error;
     }

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, renameSync } from "node:fs";
 import { freeNameWithUnderscore } from "./free-name.ts";
+import { whenScannedSync } from "./held-files.ts";
 import { replaceFile } from "./replace-file.ts";
 
 /**
@@ -9,7 +10,7 @@ import { replaceFile } from "./replace-file.ts";
 export function readJsonFile(path: string): unknown {
   let text: string;
   try {
-    text = readFileSync(path, "utf8");
+    text = whenScannedSync(() => readFileSync(path, "utf8"));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     throw error;

@@ -2,6 +2,7 @@ import { createHash, type Hash } from "node:crypto";
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import { open } from "node:fs/promises";
 import { digestFile } from "./file-digest.ts";
+import { whenScanned, whenScannedSync } from "./held-files.ts";
 
 export const LOCAL_FILE_FINGERPRINT_CHUNK = 65_536;
 
@@ -11,7 +12,7 @@ export const LOCAL_FILE_FINGERPRINT_CHUNK = 65_536;
  */
 export async function fingerprintLocalFile(path: string): Promise<string | null> {
   try {
-    const file = await open(path);
+    const file = await whenScanned(() => open(path));
     try {
       const { size } = await file.stat();
       const hash = startFingerprint(size);
@@ -31,7 +32,7 @@ export async function fingerprintLocalFile(path: string): Promise<string | null>
 /** The same fingerprint, for callers that can't wait. */
 export function hashFileSHA256(path: string): string | null {
   try {
-    const file = openSync(path, "r");
+    const file = whenScannedSync(() => openSync(path, "r"));
     try {
       const { size } = fstatSync(file);
       const hash = startFingerprint(size);

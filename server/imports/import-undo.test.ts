@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary } from "../../testing/asset-library.ts";
 import { addAsset } from "../../testing/assets.ts";
-import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { createTestFolder, putFile, putOldFile } from "../../testing/folders.ts";
 import { editAsset } from "../assets/asset-edit.ts";
 import { addRelation, storeRelation } from "../assets/asset-relations.ts";
 import { replaceCover } from "../assets/covers/cover-writer.ts";
@@ -25,7 +25,7 @@ function importAsset() {
   const library = openAssetLibrary();
   const { db, DIRS } = library;
   const runs = createImportRunStore(db);
-  putFile(join(DIRS.downloads, "a.stl"), "solid");
+  putOldFile(join(DIRS.downloads, "a.stl"), "solid");
   const importInto = (runId: string, item: object, plan: object = {}) => {
     runs.create({ entrypoint: "folder-scan", planId: runId, items: [{ key: "unit" }], ...plan });
     runs.start(runId);
@@ -67,6 +67,10 @@ const WORK: Record<string, (library: Library) => unknown> = {
     renameSync(join(DIRS.downloads, "a.stl"), join(DIRS.downloads, "kit", "a.stl"));
     db.exec("UPDATE models SET folder = 'kit' WHERE id = 'a'");
     saveLater(library, "kit/tower.3mf", "tower");
+  },
+  "a save over its file, by the clock of a disk that is behind": (library) => {
+    listFiles(library, ["a.stl"]);
+    putOldFile(join(library.DIRS.downloads, "a.stl"), "sliced");
   },
   "a save over one of its files that leaves it as long as it was": (library) => {
     listFiles(library, ["a.stl", "b.stl"]);

@@ -7,6 +7,7 @@ import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
 import type { ModelRow } from "../db/asset-record.ts";
 import type { WriteMetadata } from "../db/metadata-sidecar.ts";
+import { changeWithSpareRoom } from "../db/spare-room.ts";
 import type { StoredImportRun } from "./import-run-record.ts";
 
 interface UndoServices {
@@ -36,7 +37,9 @@ const IMPORT_DIALOG = "import-dialog";
 export async function undoImport(services: UndoServices, run: StoredImportRun, actor: EventActor) {
   const workedOn = await findWorkedOn(services, run);
   const { db } = services;
-  const { trashed, alreadyUndone, conflicts } = db.transaction(trashCreatedAssets).immediate(db, run, workedOn);
+  const { trashed, alreadyUndone, conflicts } = await changeWithSpareRoom(db.name, () =>
+    db.transaction(trashCreatedAssets).immediate(db, run, workedOn),
+  );
   for (const asset of trashed) {
     services.writeMetadata(asset);
     services.auditLog(actor, "IMPORT_UNDO", "models", asset.id, asset, null);

@@ -9,6 +9,8 @@ import { type LibraryFolders, placeOfFolder, usedFiles } from "./asset-places.ts
 import { holdsOthersFiles, SOON_MS } from "./unlisted-files.ts";
 
 const DAY_MS = 86_400_000;
+/** Assets from there have the sizes that the site told, which may be wrong. */
+const SITES_THAT_TELL_SIZES: readonly unknown[] = ["printables", "thingiverse", "mmf"];
 
 /** Runs the function below in a thread: large folders on a slow disk would hold up everybody. */
 export const runOutsideWorkJob = createJobRunner<typeof OUTSIDE_WORK_JOBS>("server/assets/places/outside-work-worker", {
@@ -40,7 +42,11 @@ async function isSavedOver(DIRS: LibraryFolders, asset: ModelRow, since: number)
   const files = managedEntries(asset).flatMap((entry) => {
     const path = findOwnFile(DIRS, asset, entry);
     const found = path && statSync(path, { throwIfNoEntry: false });
-    return found ? [{ path, isLater: found.mtimeMs > since + SOON_MS, hasSize: found.size === entry.size }] : [];
+    if (!found) return [];
+    const hasSize = found.size === entry.size;
+    // The clock of a disk in the network may be behind.
+    const isResized = !hasSize && Boolean(entry.size) && !SITES_THAT_TELL_SIZES.includes(asset.source);
+    return [{ path, isLater: isResized || found.mtimeMs > since + SOON_MS, hasSize }];
   });
   const later = files.filter(({ isLater }) => isLater);
   const changed: typeof files = [];

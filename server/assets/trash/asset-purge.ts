@@ -11,6 +11,7 @@ import type { AssetServices } from "../asset-services.ts";
 import { askLibrary } from "../library-questions.ts";
 import type { LibraryFolders } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
+import { requireSeenDisk } from "../places/storage-disk.ts";
 import { dropNotes } from "../unfinished-notes.ts";
 import type { RemovalJobs } from "./removal-worker.ts";
 
@@ -100,6 +101,7 @@ async function removeAssetFiles(
       const isLeaving = (user: string) => user === id || purged.has(user);
       const unused = places.filter((place) => isUnused(place, isLeaving));
       try {
+        requireSeenDisk(downloads);
         await removeFiles("removePlaces", unused, asset);
         purged.add(id);
         dropNotes(library.DIRS, id); // those of its import may still be there, held by a virus scanner then

@@ -7,7 +7,9 @@ import { Failure } from "../../../common/failure.ts";
 import { type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type AssetPlace, findOwnFile } from "../../files/asset-files.ts";
 import { containedPath } from "../../files/contained-path.ts";
-import { createFileCopier } from "../../files/file-copy.ts";
+import { createFileCopier, SOURCE_CHANGED, sourceChanged } from "../../files/file-copy.ts";
+import { findWritten } from "../../files/file-state.ts";
+import { STILL_WRITTEN, waitForRest } from "../../files/files-at-rest.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { type ChangeServices, noteWork } from "../asset-change.ts";
 import { changeAssetFiles } from "../unfinished-assets.ts";
@@ -62,8 +64,21 @@ async function copyFiles(
   const copies = [...sources].filter((copy): copy is [string, string] => copy[1] !== null);
   if (copies.length === 0) return; // nothing but files that the user keeps elsewhere
   const staged = writer.stageDirectory(containedPath(DIRS.downloads, folder));
-  for (const [name, path] of copies) await copyFile(path, join(staged, name));
+  try {
+    await copyAtRest(copies, staged);
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    throw code === SOURCE_CHANGED || code === STILL_WRITTEN ? new Failure(409, message, { code }) : error;
+  }
   await writer.settle();
+}
+
+/** Another program may be saving a file just now: half of it would be no version. */
+async function copyAtRest(copies: readonly [name: string, path: string][], folder: string): Promise<void> {
+  const paths = copies.map(([, path]) => path);
+  const states = await waitForRest(paths);
+  for (const [name, path] of copies) await copyFile(path, join(folder, name));
+  if ((await findWritten(paths, states)) !== undefined) throw sourceChanged();
 }
 
 function requireLists(db: Database, assetId: string) {

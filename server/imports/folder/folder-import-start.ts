@@ -61,7 +61,7 @@ export async function startFolderImport(
   if (running && composite) throw folderIsBusy();
   if (running) return { jobId: running.jobId, alreadyRunning: true, totalGroups: running.job.total };
   try {
-    const inventory = await scanImportFolder(request);
+    const inventory = await scanImportFolder(services.DIRS, request);
     const isClear = caller.body.confirmed === true || request.groupingStrategy !== "auto";
     const ambiguity = isClear ? null : detectGroupingAmbiguity(inventory.groups);
     if (ambiguity) {

@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { type FolderScanOptions, type GroupingStrategy, scanFolderInventory } from "./folder-inventory.ts";
+import { scanImportFolder } from "./folder-survey.ts";
 import { countImportUnits, describeImportUnits, isRecognizedExt, iterateImportUnits } from "./folder-units.ts";
 
 const RULES = { isRecognized: isRecognizedExt, isIgnored: isIgnorableImportPath };
@@ -108,6 +109,17 @@ test("what can't be read is told, and the rest is found", async () => {
   expect((await scanFolderInventory(join(readable, "a.stl"), RULES)).warnings).toMatchObject([
     { relativePath: ".", reason: "directory_unreadable" },
   ]);
+});
+
+test("the library's own copies are left out, unless somebody chooses them", async () => {
+  const folder = createFolder("a.stl", "Kit/Library/copy.stl", "Kit/b.stl");
+  const downloads = join(folder, "Kit", "Library");
+  const list = async (folderPath: string) => {
+    const { groups } = await scanImportFolder({ downloads }, { folderPath, groupingStrategy: "auto" });
+    return [...groups.values()].flat();
+  };
+  expect(await list(folder)).toEqual([join(folder, "a.stl"), join(folder, "Kit", "b.stl")]);
+  expect(await list(downloads)).toEqual([join(downloads, "copy.stl")]);
 });
 
 test("a walk ends at its limits", async () => {

@@ -67,6 +67,8 @@ export interface FolderScanOptions {
   isRecognized: (fileName: string) => boolean;
   /** Files and folders that count as not there. */
   isIgnored?: (name: string) => boolean;
+  /** A folder that counts as not there, by its path below the chosen one. */
+  leftOutPath?: string;
   limits?: Partial<Record<keyof typeof FOLDER_SCAN_LIMITS, number>>;
   readDirectory?: (path: string) => Promise<FolderEntry[]>;
   statFile?: (path: string) => Promise<{ size: number }>;
@@ -105,6 +107,7 @@ export async function scanFolderInventory(folderPath: string, options: FolderSca
     groupingStrategy = "auto",
     isRecognized,
     isIgnored = () => false,
+    leftOutPath,
     readDirectory = (path) => readdir(path, { withFileTypes: true }),
     statFile = stat,
     yieldControl = nextTurn,
@@ -164,6 +167,7 @@ export async function scanFolderInventory(folderPath: string, options: FolderSca
   }
 
   function enter(folder: PendingFolder): void {
+    if (folder.relativePath === leftOutPath) return;
     if (folder.level > limits.maxDepth) warn(folder.relativePath, "folder_depth_limit");
     else pending.push(folder);
   }

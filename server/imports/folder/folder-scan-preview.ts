@@ -80,7 +80,7 @@ export async function previewFolderImport(
   const catalog = await readLibraryCatalog(db, request);
   const selection = openFolderSelection(request.selectionId);
   for (const asset of selection.planned) addNeighbourRecord(catalog, asset);
-  const inventory = await scanImportFolder(request);
+  const inventory = await scanImportFolder(DIRS, request);
   const survey = await surveyFolder(DIRS, request, inventory, async () => catalog);
   const ignored = survey.ignored.map(toIgnoredEntry);
   if (survey.units.length + ignored.length === 0) ignored.push(emptyFolderEntry(request.folderPath));

@@ -1,5 +1,6 @@
-import { basename, join } from "node:path";
+import { basename, join, relative, sep } from "node:path";
 import { Failure } from "../../../common/failure.ts";
+import { followLinks } from "../../files/contained-path.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import type { ImportCatalog } from "../import-dedup-policy.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
@@ -30,16 +31,20 @@ export interface FolderSurvey {
 const scanFailed = ({ message, code = "FOLDER_SCAN_FAILED" }: NodeJS.ErrnoException) =>
   new Failure(422, message, { code, detail: null });
 
-/** Walks the folder; whatever makes that fail is told to the caller. */
-export async function scanImportFolder({
-  folderPath,
-  groupingStrategy,
-}: Pick<FolderImportRequest, "folderPath" | "groupingStrategy">): Promise<FolderInventory> {
+/**
+ * Walks the folder; whatever makes that fail is told to the caller. The library's own copies may lie below it, and would come
+ * in as new content, twice as many each time.
+ */
+export async function scanImportFolder(
+  dirs: { downloads: string },
+  { folderPath, groupingStrategy }: Pick<FolderImportRequest, "folderPath" | "groupingStrategy">,
+): Promise<FolderInventory> {
   try {
     return await scanFolderInventory(folderPath, {
       groupingStrategy,
       isRecognized: isRecognizedExt,
       isIgnored: isIgnorableImportPath,
+      leftOutPath: relative(followLinks(folderPath), followLinks(dirs.downloads)).replaceAll(sep, "/"),
     });
   } catch (error) {
     throw error instanceof Failure ? error : scanFailed(error as Error);

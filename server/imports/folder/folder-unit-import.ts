@@ -69,7 +69,7 @@ export async function prepareFolderUnit(context: UnitImportContext, decidedUnit:
   await passCheckPoint();
   const isCopied = request.storageMode !== "index";
   // What is still being written isn't yet what it will be: neither its copy nor an answer about it would be true.
-  const lateFile = isCopied && (await addLateFiles(unit));
+  const lateFile = isCopied && (await addLateFiles(library.DIRS, unit));
   if (lateFile) throw copyFailed(lateFile, stillWritten());
   const { filePaths } = unit;
   const firstFile = filePaths[0]!;

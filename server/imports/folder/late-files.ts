@@ -6,9 +6,10 @@ import { describeFiles, type FolderUnit } from "./folder-units.ts";
  * Adds to a project what has come into its folder since that was looked through: somebody may still be copying or unpacking
  * it. Answers the first of these files.
  */
-export async function addLateFiles(unit: FolderUnit): Promise<string | undefined> {
+export async function addLateFiles(dirs: { downloads: string }, unit: FolderUnit): Promise<string | undefined> {
   if (unit.projectName === null) return undefined;
-  const { groups } = await scanImportFolder({ folderPath: unit.sourceRoot, groupingStrategy: "single_project" });
+  const project = { folderPath: unit.sourceRoot, groupingStrategy: "single_project" } as const;
+  const { groups } = await scanImportFolder(dirs, project);
   const filePaths = groups.get(ROOT_PROJECT_GROUP) ?? [];
   const known = new Set(unit.filePaths);
   const late = filePaths.filter((path) => !known.has(path));

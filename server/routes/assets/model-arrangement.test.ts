@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
-import { putFile } from "../../../testing/folders.ts";
+import { putFile, putOldFile } from "../../../testing/folders.ts";
 import { purgeAssets } from "../../assets/trash/asset-purge.ts";
 import { registerModelKitRoutes } from "./model-kits.ts";
 import { registerModelOrderRoutes } from "./model-order.ts";
@@ -65,7 +65,7 @@ test("a saved version keeps its content when another program saves over the file
     const id = folder ?? "loose";
     const files = [{ name: "part.stl", localName: `${id}.stl`, downloaded: true }];
     addAsset(db, { id, folder, files });
-    const path = putFile(join(DIRS.downloads, folder ?? "", `${id}.stl`), "first print");
+    const path = putOldFile(join(DIRS.downloads, folder ?? "", `${id}.stl`), "first print");
     const rows = () => db.prepare("SELECT count(*) FROM model_files WHERE modelId = ?").pluck().get(id);
     const before = rows();
     const { version } = (await ask(`POST /api/models/versions/${id}`, { versionName: "First print" })).body;
@@ -79,10 +79,21 @@ test("a saved version keeps its content when another program saves over the file
   }
 });
 
+test("a saved version waits for a file that another program is writing", async () => {
+  const { db, ask, DIRS } = await startArranging();
+  addAsset(db, { id: "busy", files: [{ name: "a.gcode", localName: "a.gcode", downloaded: true }] });
+  const path = putFile(join(DIRS.downloads, "a.gcode"), "first half, ");
+  const saving = ask("POST /api/models/versions/busy");
+  setTimeout(() => appendFileSync(path, "second half"), 100);
+  expect((await saving).status).toBe(200);
+  const versions = join(DIRS.downloads, "versions");
+  expect(readFileSync(join(versions, readdirSync(versions)[0]!, "a.gcode"), "utf8")).toBe("first half, second half");
+});
+
 test("versions that are saved at the same time all stay, and one that fails leaves nothing", async () => {
   const { db, ask, DIRS } = await startArranging();
   addAsset(db, { id: "busy", folder: "kit", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
-  const path = putFile(join(DIRS.downloads, "kit", "a.stl"));
+  const path = putOldFile(join(DIRS.downloads, "kit", "a.stl"));
   const names = ["../../v1..", "v3", "很长".repeat(500)];
   await Promise.all(names.map((versionName) => ask("POST /api/models/versions/busy", { versionName })));
   const listNames = async () =>
