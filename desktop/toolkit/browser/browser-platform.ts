@@ -7,7 +7,7 @@ import { type BrowserProcess, onPageGone, startBrowser, startIfProfileIsFree } f
 import { openBrowserWindow } from "./browser-window.ts";
 import { createSystemDialogs } from "./dialogs/system-dialogs.ts";
 import { openKeyringEncryption } from "./encryption/keyring-encryption.ts";
-import { findBrowser } from "./find-browser.ts";
+import { findBrowser, folderForBrowser } from "./find-browser.ts";
 import { takeInstanceLock } from "./instance-lock.ts";
 import { createPageChannels } from "./page-channels.ts";
 import { createTabBrowser } from "./tabs/tab-browser.ts";
@@ -25,7 +25,7 @@ const OWN_WINDOW_OPTIONS = [
 interface BrowserPlatformOptions {
   version: string;
   packaged: boolean;
-  /** The user's own folder for this program; the browser keeps its profile in there. */
+  /** The user's own folder for this program; where the browser can, it keeps its profile in there. */
   userData: string;
   /** Ends the process. */
   exit?: () => void;
@@ -34,7 +34,8 @@ interface BrowserPlatformOptions {
 /** A desktop without a toolkit: a browser of the Chromium family that is installed anyway shows the window. */
 export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopPlatform {
   const { version, packaged, userData, exit = process.exit } = options;
-  const profile = join(userData, "browser");
+  const browserData = folderForBrowser(userData);
+  const profile = join(browserData, "browser");
   const events = new EventEmitter();
   const locks = new AbortController();
   const channels = createPageChannels();
@@ -43,7 +44,7 @@ export function createBrowserPlatform(options: BrowserPlatformOptions): DesktopP
   const screen = connectToScreen();
   const pageGone = (reason: string) => events.emit("page-gone", reason);
   const tabs = screen.then(
-    (found) => found && createTabBrowser({ screen: found, userData, rules, onPageGone: pageGone }),
+    (found) => found && createTabBrowser({ screen: found, browserData, rules, onPageGone: pageGone }),
   );
   let trayIcon: ReturnType<typeof showTrayIcon> | undefined;
   let browser: Promise<BrowserProcess> | undefined;

@@ -104,7 +104,8 @@ function launchBrowser(executable: string, profile: string, options: readonly st
       "--component-updater=url-source=http://127.0.0.1:9/", // it asks for some parts even when updates are off
       "--gaia-url=http://127.0.0.1:9/", // where it asks again and again who has signed in to it
       "--password-store=basic",
-      ...(isRoot ? ["--no-sandbox", "--test-type"] : []),
+      "--test-type", // else a bar above the pages warns of some of these options
+      ...(isRoot ? ["--no-sandbox"] : []),
       ...options,
     ],
     { env: environmentOfBrowser(), stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] },

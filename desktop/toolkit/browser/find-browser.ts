@@ -1,6 +1,6 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync, realpathSync, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { delimiter, join } from "node:path";
+import { basename, delimiter, join } from "node:path";
 
 const NAMES = [
   "chromium",
@@ -23,9 +23,30 @@ const MAC_PLACES = ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browse
   (name) => `${name}.app/Contents/MacOS/${name}`,
 );
 
+const LONGEST_SCRIPT_BYTES = 10_000;
+
 /** The path of an installed browser of the Chromium family; CHROMIUM_PATH can name another one. */
 export function findBrowser(platform: NodeJS.Platform = process.platform): string | undefined {
-  return process.env.CHROMIUM_PATH || listCandidates(platform).find((path) => existsSync(path));
+  if (process.env.CHROMIUM_PATH) return process.env.CHROMIUM_PATH;
+  const installed = listCandidates(platform).filter((path) => existsSync(path));
+  return installed.find((path) => !snapBehind(path)) ?? installed[0];
+}
+
+/**
+ * Where the browser can keep files for us: in the user's own folder for this program. Only a snap, such as Ubuntu's
+ * Chromium, may not write to hidden folders, and gets one in its own.
+ */
+export function folderForBrowser(userData: string): string {
+  const snap = snapBehind(findBrowser() ?? "");
+  return snap ? join(homedir(), "snap", snap, "common", basename(userData)) : userData;
+}
+
+/** The name of the snap that a command starts: as a link to the program that starts all of them, or by a script. */
+function snapBehind(command: string): string | undefined {
+  if (process.platform !== "linux" || !existsSync(command)) return undefined;
+  if (basename(realpathSync(command)) === "snap") return basename(command);
+  const isScript = statSync(command).size < LONGEST_SCRIPT_BYTES;
+  return isScript ? /\/snap\/bin\/([\w-]+)/.exec(readFileSync(command, "utf8"))?.[1] : undefined;
 }
 
 function listCandidates(platform: NodeJS.Platform): string[] {

@@ -22,10 +22,15 @@ export function bindCardDrag(options: {
     byId("sidebar")?.classList.add("dragging-card");
     // A card that was scrolled away meanwhile gets no dragend; the pointer only moves again once the drag is over.
     card.addEventListener("dragend", endDrag, { once: true });
-    document.addEventListener("pointermove", endDrag, { once: true });
+    document.addEventListener("pointermove", endAfterRelease);
+
+    /** Firefox sends one more move while the drag begins; the button is still held then. */
+    function endAfterRelease({ buttons }: PointerEvent) {
+      if (buttons === 0) endDrag();
+    }
 
     function endDrag() {
-      document.removeEventListener("pointermove", endDrag);
+      document.removeEventListener("pointermove", endAfterRelease);
       card?.classList.remove("dragging");
       byId("sidebar")?.classList.remove("dragging-card");
       for (const place of document.querySelectorAll(".drop-target, .drop, .nest")) {

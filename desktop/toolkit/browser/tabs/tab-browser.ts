@@ -14,7 +14,8 @@ import type { XScreen } from "./x-screen.ts";
 
 interface TabBrowserOptions {
   screen: XScreen;
-  userData: string;
+  /** For its profile and for what it downloads. */
+  browserData: string;
   rules: SessionRules;
   /** The process behind a tab's page has ended by itself. */
   onPageGone(reason: string): void;
@@ -25,11 +26,11 @@ const ANY_SIZE = { width: 400, height: 300 };
 /** A browser of its own shows the tabs: foreign pages share nothing with the program's page. It starts with the first one. */
 export function createTabBrowser({
   screen,
-  userData,
+  browserData,
   rules,
   onPageGone: pageGone,
 }: TabBrowserOptions): TabBrowser & { stop(): Promise<void> } {
-  const downloads = followDownloads(join(userData, "incoming"));
+  const downloads = followDownloads(join(browserData, "incoming"));
   const inTurn = oneAtATime();
   let running: Promise<WindowSource> | null = null;
   let isEnding = false;
@@ -57,7 +58,7 @@ export function createTabBrowser({
   }
 
   async function startWindowSource(): Promise<WindowSource> {
-    const browser = await startBrowser(findBrowser(), join(userData, "tabs"), [
+    const browser = await startBrowser(findBrowser(), join(browserData, "tabs"), [
       "--ozone-platform=x11",
       "--disable-auto-reload", // what couldn't be loaded stays so until the user wants it again
     ]);
