@@ -58,10 +58,11 @@ export function editAsset(
   recordAssetChange(library, {
     actor,
     id,
-    before,
-    after,
+    // The audit trail is kept for ever, and no edit changes the files, of which there may be thousands.
+    before: { ...before, files: undefined },
+    after: { ...after, files: undefined },
     audit: "UPDATE",
-    pluginAudit: { operation: "UPDATE_MODEL", metadata: { fields } },
+    pluginAudit: { operation: "UPDATE_MODEL", before, after, metadata: { fields } },
     event: { type: "model.updated", payload: { id, fields } },
     sidecarsOf: [id],
     sidecarsLast: true,

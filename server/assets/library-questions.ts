@@ -27,7 +27,17 @@ export async function askLibrary<Asked extends Question>(
   ...input: Input<Asked>
 ): Promise<Answer<Asked>> {
   const library = openOnce(db);
-  if (library.isSmall()) return library.answer(question, input);
+  return library.isSmall() ? library.answer(question, input) : askThread(db, question, ...input);
+}
+
+/** The same for what takes long in a small library, too: one asset may have a hundred thousand files. */
+export async function askThread<Asked extends Question>(
+  db: Database,
+  question: Asked,
+  ...input: Input<Asked>
+): Promise<Answer<Asked>> {
+  const library = openOnce(db);
+  if (db.memory) return library.answer(question, input);
   return (await library.inThread((run) => run("answer", db.name, question, input))) as Answer<Asked>;
 }
 

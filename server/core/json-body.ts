@@ -2,8 +2,8 @@ import express, { type Request, type RequestHandler } from "express";
 import { Failure } from "../../common/failure.ts";
 
 const MAX_JSON_BYTES = 50 * 1024 * 1024;
-/** The one route that takes a file as it is. */
-const RAW_UPLOAD = "/api/product-pack/upload";
+const PACKAGE_UPLOAD = "/api/product-pack/upload";
+const FILE_UPLOAD = /^\/api\/models\/[^/]+\/upload$/;
 
 const notJson = () =>
   new Failure(415, 'What a request holds has to be JSON, sent with the header "Content-Type: application/json".', {
@@ -14,12 +14,17 @@ const notJson = () =>
 export const readJsonBody: readonly RequestHandler[] = [
   express.json({ type: "application/json", limit: MAX_JSON_BYTES, strict: true, inflate: false }),
   async (req, _res, next) => {
-    const isUnread = req.is("application/json") === false && req.path !== RAW_UPLOAD;
+    const isUnread = req.is("application/json") === false && !isFile(req);
     if (isUnread && !(await isEmpty(req))) throw notJson();
     req.body ??= {};
     next();
   },
 ];
+
+/** What its route takes as it is. Files for an asset may also come within JSON, so their type tells. */
+function isFile(req: Request): boolean {
+  return req.path === PACKAGE_UPLOAD || (FILE_UPLOAD.test(req.path) && Boolean(req.is("application/octet-stream")));
+}
 
 /** The headers don't always tell: some clients announce a body of unknown length, and send none. */
 function isEmpty(req: Request): Promise<boolean> {

@@ -2,7 +2,8 @@ import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from "node:path";
 import { removeWhenFree } from "./held-files.ts";
 
-const MAX_ENTRIES = 100_000;
+/** A project may have 250,000 files, and as many again in each of its saved versions. */
+const MAX_ENTRIES = 5_000_000;
 const MAX_DEPTH = 64;
 const RESERVED_DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
 

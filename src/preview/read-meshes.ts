@@ -4,12 +4,16 @@ import type { MeshFormat } from "./mesh-reading/mesh-readers.ts";
 import type { ReadingOutcome, ReadingTask } from "./mesh-reading/mesh-worker.ts";
 import type { MeshFile } from "./mesh-reading/packed-mesh.ts";
 import type { FileWish } from "./mesh-reading/page-files.ts";
+import { currentPreview } from "./viewer/current-preview.ts";
 
 export type { MeshFormat } from "./mesh-reading/mesh-readers.ts";
 export type { MeshFile, PackedMesh, ShadedSurface } from "./mesh-reading/packed-mesh.ts";
 
 /** Memory that a worker has used comes back only when it ends: after so many vertices another one takes over. */
 const RETIRES_AFTER_VERTICES = 300_000;
+
+/** Browsers fail with larger ones, but only after they have loaded them. */
+const MAX_FILE_BYTES = 2 ** 31 - 1;
 
 interface MeshWorker {
   thread: Worker;
@@ -23,7 +27,23 @@ let idleWorker: MeshWorker | null = null;
  * Fetches a file and reads its meshes in a worker, so that the page stays free however large it is. `parts` is the
  * format in which the server answers for files that it reads itself. An aborted reading ends at once.
  */
-export async function readMeshes(address: string, format: MeshFormat, signal?: AbortSignal): Promise<MeshFile> {
+export function readMeshes(address: string, format: MeshFormat, signal?: AbortSignal): Promise<MeshFile> {
+  const file = readFile(address, format, signal);
+  const preview = currentPreview();
+  if (signal === preview.signal) preview.reading = { address, file };
+  return file;
+}
+
+/** The same for a picture of the file: when the viewer shows it, or is reading it, it isn't read again. */
+export async function readMeshesOnce(...wanted: Parameters<typeof readMeshes>): Promise<MeshFile> {
+  const [address, , signal] = wanted;
+  const { reading } = currentPreview();
+  const shown = reading?.address === address ? await reading.file.catch(() => null) : null;
+  signal?.throwIfAborted();
+  return shown ?? readMeshes(...wanted);
+}
+
+async function readFile(address: string, format: MeshFormat, signal?: AbortSignal): Promise<MeshFile> {
   prepareToRead();
   const bytes = await fetchModel(address, signal);
   signal?.throwIfAborted();
@@ -44,6 +64,10 @@ export function prepareToRead(): void {
 async function fetchModel(address: string, signal?: AbortSignal): Promise<ArrayBuffer> {
   const response = await fetch(address, { signal });
   if (!response.ok) throw new ApiError(address, response.status, await response.json().catch(() => undefined));
+  if (Number(response.headers.get("Content-Length")) > MAX_FILE_BYTES) {
+    await response.body?.cancel();
+    throw new Error("The file is too large to be shown");
+  }
   return response.arrayBuffer();
 }
 

@@ -36,6 +36,9 @@ export const apiClient = {
   get: <Answer = unknown>(path: string, options?: RequestInit) => apiFetch<Answer>(path, options),
   post: <Answer = unknown>(path: string, body?: unknown, { signal }: { signal?: AbortSignal } = {}) =>
     apiFetch<Answer>(path, { ...jsonRequest("POST", body), signal }),
+  /** Sends a file as it is, however large: the browser reads it on the way. */
+  postFile: <Answer = unknown>(path: string, file: Blob) =>
+    apiFetch<Answer>(path, { method: "POST", headers: { "Content-Type": "application/octet-stream" }, body: file }),
   patch: <Answer = unknown>(path: string, body: unknown, { keepalive }: { keepalive?: boolean } = {}) =>
     apiFetch<Answer>(path, { ...jsonRequest("PATCH", body), keepalive }),
   put: <Answer = unknown>(path: string, body: unknown) => apiFetch<Answer>(path, jsonRequest("PUT", body)),

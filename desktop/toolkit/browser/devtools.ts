@@ -60,7 +60,7 @@ export function createDevTools(commands: Writable, events: Readable): DevTools {
     });
   }
 
-  /** Nothing can read so long a text. Only a request with its body makes one, and no server of ours would take that. */
+  /** Nothing can read so long a text. Only a request with its body makes one, and whoever sends it hears that it failed. */
   function refuse(text: Buffer): void {
     const [, requestId] = PAUSED_REQUEST.exec(text.toString("utf8", 0, 200)) ?? [];
     const [, sessionId] = SESSION.exec(text.toString("utf8", text.length - 100)) ?? [];

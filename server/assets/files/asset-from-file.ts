@@ -26,17 +26,17 @@ export async function createAssetFromFile(
   { filename, content }: { filename: string; content: Buffer },
   actor?: EventActor,
 ) {
-  const twin = await findContentTwin(library, content);
-  if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
-
   const { db, DIRS, schedulePreview, emitEvent } = library;
   const id = randomUUID();
   const name = filename.replace(/\.[^.]+$/, "");
   const fileType = extToFileType(filename);
   const assetType = extToType(fileType);
   const { path, localName } = placeNewFile(DIRS, {}, storedName(id, filename));
-  await storeNewAsset(library, id, async (writer) => {
-    await writeFile(writer.stageFile(path), content);
+  const twin = await storeNewAsset(library, id, async (writer) => {
+    const staged = writer.stageFile(path);
+    await writeFile(staged, content);
+    const found = await findContentTwin(library, staged);
+    if (found) return found;
     await writer.settle();
     writer.commit(() => {
       library.insertAsset(
@@ -51,7 +51,9 @@ export async function createAssetFromFile(
         actor?.id,
       );
     });
+    return null;
   });
+  if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
   recordAssetChange(library, {
     actor,
     id,

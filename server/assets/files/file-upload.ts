@@ -1,6 +1,9 @@
 import { writeFile } from "node:fs/promises";
+import type { Readable } from "node:stream";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { extToFileType } from "../../../common/asset-types.ts";
+import { removeWhenFree, renameWhenFree } from "../../files/held-files.ts";
+import { temporaryPath } from "../../files/temporary-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../asset-pipeline.ts";
 import { findContentTwin } from "./content-twin.ts";
@@ -9,7 +12,7 @@ import { storedName } from "./stored-name.ts";
 
 interface UploadedFile {
   filename: string;
-  content: Buffer;
+  content: Buffer | Readable;
   description?: string;
 }
 
@@ -19,18 +22,33 @@ type Library = ChangeServices & FileServices & { DIRS: { covers: string }; sched
 export async function uploadIntoAsset(
   library: Library,
   assetId: string,
-  { filename, content, description }: UploadedFile,
+  { content, ...file }: UploadedFile,
   actor?: EventActor,
 ) {
-  const twin = await findContentTwin(library, content, assetId);
-  if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
+  // The asset may change while the file is on its way: only when it is there, its place is chosen.
+  const arrival = temporaryPath(library.DIRS.downloads);
+  try {
+    await writeFile(arrival, content);
+    const twin = await findContentTwin(library, arrival, assetId);
+    if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
+    return await addArrived(library, assetId, { arrival, ...file }, actor);
+  } finally {
+    removeWhenFree(arrival);
+  }
+}
 
+async function addArrived(
+  library: Library,
+  assetId: string,
+  { arrival, filename, description }: { arrival: string } & Omit<UploadedFile, "content">,
+  actor?: EventActor,
+) {
   const { before, entry, path } = await addFileToAsset(library, assetId, {
     name: filename,
     url: null,
     localName: storedName(assetId, filename),
     replaces: (entry) => entry.name === filename,
-    write: (stagedPath) => writeFile(stagedPath, content),
+    write: (stagedPath) => renameWhenFree(arrival, stagedPath),
     actorId: actor?.id,
     describeRow({ modelId, localName }) {
       if (!description) return;

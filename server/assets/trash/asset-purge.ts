@@ -8,7 +8,7 @@ import { syncFolders } from "../../files/disk-sync.ts";
 import { hasUnendedRemovals } from "../../files/whole-removal.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import type { AssetServices } from "../asset-services.ts";
-import { askLibrary } from "../library-questions.ts";
+import { askThread } from "../library-questions.ts";
 import type { LibraryFolders } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
 import { requireSeenDisk } from "../places/storage-disk.ts";
@@ -32,6 +32,7 @@ const BEING_PURGED = 2;
 /** Its files are gone and its row is emptied: it no longer tells what it had, and there is nothing left but to delete it. */
 const EMPTIED = 3;
 const ASSETS_AT_ONCE = 10;
+const FILE_ROWS_AT_ONCE = 1000;
 /** Each few make room for the next: all at once would take more than there is before the first one is gone. */
 const ASSETS_ON_FULL_DISK = 200;
 
@@ -78,6 +79,7 @@ async function purge(
   }
   // On another disk than the library's, a power failure could bring files back that no row leads to any more.
   await syncFolders([library.DIRS.downloads]).catch(() => {});
+  await clearManyFileRows(db, purged);
   await inSteps([...purged], createRowClearing(db));
   const writeRows = db.transaction(() => {
     deleteRows(db, [...purged]);
@@ -92,7 +94,7 @@ async function removeAssetFiles(
   { purged, failures }: { purged: Set<string>; failures: Map<string, Error> },
 ): Promise<void> {
   const { downloads, covers, images } = library.DIRS;
-  const assets = await askLibrary(library.db, "listPurgedPlaces", { downloads, covers, images }, ids);
+  const assets = await askThread(library.db, "listPurgedPlaces", { downloads, covers, images }, ids);
   const giveWay = createTurnTaking();
   const allPlaces = [...assets.values()].flatMap(({ places }) => places);
   await withPlaceUsers(library, allPlaces, async (isUnused) => {
@@ -184,6 +186,23 @@ function createRowClearing(db: Database): (ids: readonly string[]) => string[] {
     for (const id of ids) for (const statement of [clearAsset, ...clearOthers]) statement.run(id);
     return [...ids];
   }).immediate;
+}
+
+/** An asset may have a hundred thousand files, whose rows would hold up everybody when they all went at once. */
+async function clearManyFileRows(db: Database, ids: Iterable<string>): Promise<void> {
+  const giveWay = createTurnTaking();
+  const hasMany = db.prepare(`SELECT 1 FROM model_files WHERE modelId = ? LIMIT 1 OFFSET ${FILE_ROWS_AT_ONCE}`);
+  const deleteSome = db.prepare(`
+    DELETE FROM model_files
+    WHERE rowid IN (SELECT rowid FROM model_files WHERE modelId = ? LIMIT ${FILE_ROWS_AT_ONCE})
+  `);
+  for (const id of ids) {
+    await giveWay();
+    while (hasMany.get(id)) {
+      deleteSome.run(id);
+      await giveWay();
+    }
+  }
 }
 
 /** The file rows, tags and embeddings go with the asset's row; the other tables don't know whom they belong to. */

@@ -54,6 +54,20 @@ for (const { name, folder, place } of homes) {
   });
 }
 
+test("a file that is sent as it is comes in like one within JSON", async () => {
+  const { db, ask, content, stored } = await startFiles();
+  addAsset(db, { id: "a" });
+  const { id } = (await ask("POST /api/upload-file", upload("b.json", '{"size":2}'))).body;
+  const send = (path: string, size = 1) =>
+    ask(`POST /api/models/a/${path}`, { size }, { "Content-Type": "application/octet-stream" });
+  const { body } = await send("upload?filename=big%20part.json");
+  expect(body).toEqual({ success: true, localName: "a_big_part.json", size: 10, fileType: "json" });
+  expect(content("a_big_part.json")).toBe('{"size":1}');
+  expect((await send("upload?filename=copy.json", 2)).body).toMatchObject({ duplicate: true, dupeOfId: id });
+  expect([(await send("upload")).status, (await send("upload-any?filename=c.json")).status]).toEqual([400, 415]);
+  expect(stored()).toHaveLength(2);
+});
+
 test("an upload replaces the file of its name, never one whose name only looks the same when stored", async () => {
   const { db, ask, content } = await startFiles();
   addAsset(db, { id: "a" });

@@ -1,4 +1,4 @@
-import type { Express } from "express";
+import type { Express, Request } from "express";
 import { createAssetFromFile } from "../../assets/files/asset-from-file.ts";
 import { isExecutable } from "../../assets/files/executable-types.ts";
 import { downloadIntoAsset } from "../../assets/files/file-download.ts";
@@ -7,6 +7,7 @@ import { saveText } from "../../assets/files/text-save.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
+import { queryText } from "../query-values.ts";
 
 type Context = Pick<
   RouteContext,
@@ -34,8 +35,9 @@ export function registerModelFileRoutes(app: Express, ctx: Context): void {
     else res.json(await downloadIntoAsset(ctx, params.id, { url, filename: bodyText(body, "filename") }, actor));
   });
 
-  app.post("/api/models/:id/upload", async ({ params, body, actor }, res) => {
-    const file = readUpload(body);
+  app.post("/api/models/:id/upload", async (req, res) => {
+    const { params, body, actor } = req;
+    const file = req.is("application/octet-stream") ? readWholeUpload(req) : readUpload(body);
     if (!file) res.status(400).json({ error: "filename and data required" });
     else if (isIgnorableImportPath(file.filename)) res.json(IGNORED);
     else if (!ctx.getModelById(params.id)) res.status(404).json({ error: "Model not found" });
@@ -63,6 +65,12 @@ export function registerModelFileRoutes(app: Express, ctx: Context): void {
     else if (isExecutable(file.filename)) res.status(400).json({ error: "File type not allowed" });
     else res.json(await createAssetFromFile(ctx, file, actor));
   });
+}
+
+/** A file that is sent as it is, of any size: it is stored while it arrives. */
+function readWholeUpload(req: Request) {
+  const filename = queryText(req.query, "filename");
+  return filename && req.get("Content-Length") !== "0" ? { filename, content: req } : null;
 }
 
 function readUpload(body: Record<string, unknown>) {

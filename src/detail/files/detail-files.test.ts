@@ -33,9 +33,9 @@ beforeEach(() => {
     { id: "b", name: "B", tags: [] },
   ];
   connectDetail({ ...standBy, getModels: () => models, getCurrentModelId: () => openId });
-  vi.stubGlobal("fetch", (path: string, { body = "" }: RequestInit = {}) => {
-    const sent = JSON.parse(String(body) || "{}");
-    return new Promise((resolve) => answers.set(sent.filename ?? path, (answer) => resolve(Response.json(answer))));
+  vi.stubGlobal("fetch", (path: string) => {
+    const filename = new URL(path, location.origin).searchParams.get("filename");
+    return new Promise((resolve) => answers.set(filename ?? path, (answer) => resolve(Response.json(answer))));
   });
   show(models[0]!);
 });

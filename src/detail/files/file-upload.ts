@@ -1,14 +1,20 @@
-import { fileToBase64 } from "../../imports/file-contents.ts";
 import { askBeforeLeaving } from "../../imports/runs/leaving-page.ts";
 import { loadModelPreview } from "../../preview/viewer/viewer.ts";
 import { apiClient } from "../../shell/api.ts";
 import { downloadFileUrl } from "../../shell/assets/asset-addresses.ts";
 import { normalizeExtension, viewable3dExtensions } from "../../shell/assets/format-registry.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
+import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset, noteAddedFile, preferSlicerFile } from "../shown-asset.ts";
+
+/**
+ * What the desktop's window sends passes through the program, in texts of a limited length: files of the first size always
+ * fit, and none much above the second.
+ */
+const WINDOW_LIMITS = { sure: 36 * 1024 * 1024, most: 100 * 1024 * 1024 };
 
 interface UploadAnswer {
   success?: boolean;
@@ -29,16 +35,18 @@ async function uploadDetailFile(file: File, asset = openAsset()): Promise<void> 
     if (isStillOpen) loadModelPreview(downloadFileUrl(asset, localName));
   } else if (duplicate) {
     showToast(translate("detail.uploadDuplicateToast", dupeOfName || translate("modal.none")), "error");
+  } else if (desktopBridge() && file.size > WINDOW_LIMITS.sure) {
+    showToast(translate("importUi.fileTooLargeSkipped", file.name, Math.round(file.size / 1e6)), "error");
   } else {
     showToast(translate("detail.uploadFailedToast"), "error");
   }
 }
 
 async function sendFile(assetId: string, file: File): Promise<UploadAnswer> {
+  if (desktopBridge() && file.size > WINDOW_LIMITS.most) return {};
   try {
-    const data = await fileToBase64(file);
-    const path = `/api/models/${encodeURIComponent(assetId)}/upload`;
-    return await apiClient.post<UploadAnswer>(path, { filename: file.name, data });
+    const path = `/api/models/${encodeURIComponent(assetId)}/upload?filename=${encodeURIComponent(file.name)}`;
+    return await apiClient.postFile<UploadAnswer>(path, file);
   } catch {
     return {};
   }
@@ -71,7 +79,7 @@ export function uploadDroppedFiles(dropped: File[]): void {
   void uploadAll(models);
 }
 
-/** One after another, since each is held in memory as a whole. The user may open another asset meanwhile. */
+/** One after another, so that the last one is shown in the end. The user may open another asset meanwhile. */
 async function uploadAll(files: Iterable<File>): Promise<void> {
   const asset = openAsset();
   const mayLeave = askBeforeLeaving();

@@ -87,3 +87,20 @@ test("a damaged solid costs the covers of others half a minute, and its conversi
   await vi.advanceTimersByTimeAsync(200_000); // the server may have been busy otherwise, but not twice
   expect(given.map(({ aborted }) => aborted)).toEqual([true, true]);
 });
+
+test("large models are pictured one after another", async () => {
+  const models = ["x", "y"].map((id) => {
+    return { ...createModel(id), files: [{ name: id, localName: `${id}.stl`, downloaded: true, size: 200_000_000 }] };
+  });
+  initAutoCover({ ...standBy, getModels: () => models });
+  const ends: ((picture: null) => void)[] = [];
+  vi.mocked(renderThumbnail).mockImplementation(() => new Promise((resolve) => ends.push(resolve)));
+  scheduleAutoCovers(null);
+  await vi.advanceTimersByTimeAsync(20_000);
+  expect(ends).toHaveLength(1);
+  ends[0]!(null);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(ends).toHaveLength(2);
+  ends[1]!(null);
+  await vi.advanceTimersByTimeAsync(5000);
+});

@@ -13,6 +13,8 @@ import { drawInSquare } from "./picture-in-square.ts";
 import { renderThumbnail } from "./thumb-renderer.ts";
 
 const WORKERS = 4;
+/** Such a file takes nearly four times its size in memory. */
+const LARGE_BYTES = 100 * 1024 * 1024;
 const LOOK_EVERY_MS = 10_000;
 const PATIENCE_MS = 2000;
 const LONGEST_RENDER_MS = 30_000;
@@ -70,11 +72,11 @@ async function coverOneAsset(asset: Asset): Promise<void> {
   else await delay(PATIENCE_MS);
 }
 
-function makeCover(assetId: string, { type, url }: CoverSource): Promise<boolean> {
+function makeCover(assetId: string, { type, url, sizeBytes }: CoverSource): Promise<boolean> {
   if (type === "img-local" || type === "img-zip") return coverFromImage(assetId, url);
   const extension = previewUrlExtension(url);
   const make = () => saveGeneratedCover(assetId, url, extension);
-  return isConvertedByServer(extension) ? inTurn(make) : make();
+  return isConvertedByServer(extension) || sizeBytes > LARGE_BYTES ? inTurn(make) : make();
 }
 
 function isConvertedByServer(extension: string): boolean {

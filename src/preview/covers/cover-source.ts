@@ -11,6 +11,7 @@ export const autoCoverSize = 512;
 export interface CoverSource {
   type: "img-local" | "img-zip" | "3d-local" | "3d-zip";
   url: string;
+  sizeBytes: number;
 }
 
 const IMAGE_NAME = /\.(jpe?g|png|webp)$/i;
@@ -45,7 +46,7 @@ export function pickCoverSource(asset: Asset): CoverSource | null {
     urlOf: (file: AssetFileEntry) => string,
   ): CoverSource | null {
     const file = asset.files?.find((one) => isUsable(nameOf(one)) && !isHiddenCompanion(nameOf(one)));
-    return file ? { type, url: urlOf(file) } : null;
+    return file ? { type, url: urlOf(file), sizeBytes: Number(file.size) || 0 } : null;
   }
 }
 

@@ -4,7 +4,7 @@ import { errorMessage } from "../../shell/display-values.ts";
 import { el } from "../../shell/element.ts";
 import { createCheckedHandlers } from "../checked-handlers.ts";
 import { archiveMatchOf, previewRoute } from "../preview-address.ts";
-import { type MeshFile, type MeshFormat, type PackedMesh, readMeshes } from "../read-meshes.ts";
+import { type MeshFile, type MeshFormat, type PackedMesh, readMeshesOnce } from "../read-meshes.ts";
 import { upAxisOf } from "../up-axis.ts";
 import { drawInSquare } from "./picture-in-square.ts";
 import type { ThumbnailLook, ThumbnailStudio } from "./thumbnail-studio.ts";
@@ -80,11 +80,11 @@ async function openStudio(): Promise<ThumbnailStudio | null> {
 }
 
 async function loadMeshFile(url: string, extension: string, signal?: AbortSignal): Promise<ThumbnailSubject> {
-  return subjectOf(await readMeshes(url, extension as MeshFormat, signal));
+  return subjectOf(await readMeshesOnce(url, extension as MeshFormat, signal));
 }
 
 function loadParts(route: string): LoadThumbnailSubject {
-  return async (url, _extension, signal) => subjectOf(await readMeshes(previewRoute(route, url), "parts", signal));
+  return async (url, _extension, signal) => subjectOf(await readMeshesOnce(previewRoute(route, url), "parts", signal));
 }
 
 /** A file of mere points or lines has nothing to show. */

@@ -1,3 +1,4 @@
+import type { MeshFile } from "../mesh-reading/packed-mesh.ts";
 import { archiveMatchOf, previewUrlExtension } from "../preview-address.ts";
 
 /** The file that the viewer shows or is loading. */
@@ -11,6 +12,8 @@ export interface CurrentPreview {
   readonly archiveMatch: string | undefined;
   /** Where a file inside an archive was unpacked, so that it can be dragged to other programs. */
   archiveTempPath: string | null;
+  /** The meshes that it reads and then shows, with the address that they come from. */
+  reading: { address: string; file: Promise<MeshFile> } | null;
   /** Fires when another preview takes its place. */
   readonly signal: AbortSignal;
 }
@@ -33,5 +36,5 @@ export function beginPreview(url: string | null): CurrentPreview {
 function createPreview(url: string | null, generation = 0): CurrentPreview {
   const archiveMatch = url === null ? undefined : archiveMatchOf(url);
   const extension = url === null ? "" : previewUrlExtension(url);
-  return { generation, url, extension, archiveMatch, archiveTempPath: null, signal: ending.signal };
+  return { generation, url, extension, archiveMatch, archiveTempPath: null, reading: null, signal: ending.signal };
 }
