@@ -6,6 +6,9 @@ import { basename, join } from "node:path";
 import process, { memoryUsage, platform } from "node:process";
 import { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
+import { setTimeout as wait } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { expect, test } from "vitest";
 import { ZipFile } from "yazl";
 import { openAssetLibrary } from "../../../testing/asset-library.ts";
@@ -34,6 +37,15 @@ async function serveLibrary(DIRS?: { downloads: string }) {
       }>;
     },
   };
+}
+
+/** The bytes of all buffers that are still needed: when the others go is up to Node.js. */
+function measureBuffers(): number {
+  setFlagsFromString("--expose-gc");
+  const collectGarbage: () => void = runInNewContext("gc");
+  collectGarbage();
+  collectGarbage(); // waits for what the first has only begun
+  return memoryUsage().arrayBuffers;
 }
 
 /** Nothing for a file that has been closed meanwhile. */
@@ -81,15 +93,19 @@ test("a small archive with a huge picture is read no faster than somebody takes 
   pack.end();
   const archive = join(DATA_DIR, "a.zip");
   await pipeline(pack.outputStream, createWriteStream(archive));
-  const { body } = await read(`${archive}::huge.png`);
-  const before = memoryUsage().arrayBuffers;
-  let [bytes, most] = [0, 0];
-  for await (const piece of body!) {
-    bytes += piece.length;
-    most = Math.max(most, memoryUsage().arrayBuffers - before);
+  const answer = await read(`${archive}::huge.png`);
+  const before = measureBuffers();
+  let [held, restingFor] = [0, 0];
+  while (restingFor < 5) {
+    await wait(20);
+    const now = measureBuffers() - before;
+    restingFor = now > held ? 0 : restingFor + 1;
+    held = Math.max(held, now);
   }
+  let bytes = 0;
+  for await (const piece of answer.body!) bytes += piece.length;
   expect(bytes).toBe(160 * MIB);
-  expect(most).toBeLessThan(80 * MIB);
+  expect(held).toBeLessThan(80 * MIB);
 });
 
 test.runIf(platform === "linux")("whoever leaves before an entry has come leaves no archive open", async () => {
