@@ -79,6 +79,7 @@ export function createMainWindow(options: MainWindowOptions) {
   async function isToStayForWork(signal: AbortSignal): Promise<boolean> {
     // The server knows nothing yet of files that the page is still sending.
     if (!(await isImporting()) && !(await window?.hasWorkInHand())) return false;
+    window?.bringForward(); // from the tray, to show what isn't finished
     const pressed = await platform.dialogs.message(window, {
       type: "warning",
       title: mt("quitUnfinishedTitle"),

@@ -1,7 +1,7 @@
 import { type ChildProcess, spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { readdirSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { basename, join } from "node:path";
@@ -134,7 +134,7 @@ test("a crash reaches the collector of a user who has agreed, and the program go
   await killWindow(program, userData);
 });
 
-test("a closed window waits in the tray, comes back and ends from there; without a panel closing ends it", async () => {
+test("a closed window waits in the tray and ends from there, but shows first what would be lost; without a panel closing ends it", async () => {
   onTestFinished(await openSessionBus());
   const [userData, port] = [createTestFolder(), await findFreePort()];
   const isShown = () => spawnSync("xdotool", ["search", "--onlyvisible", "--class", "Plivora"]).status === 0;
@@ -146,15 +146,27 @@ test("a closed window waits in the tray, comes back and ends from there; without
     await expect.poll(isShown).toBe(true);
     return { process, ended };
   };
+  const hide = () =>
+    expect
+      .poll(() => {
+        spawnSync("xdotool", ["key", "alt+F4"]);
+        return isShown();
+      })
+      .toBe(false);
 
   const first = await start();
   expect(await hasTray(first.process)).toBe(false);
   const panel = await openPanel();
   await expect.poll(() => hasTray(first.process)).toBe(true);
-  spawnSync("xdotool", ["key", "alt+F4"]);
-  await expect.poll(isShown).toBe(false);
+  await hide();
   await panel.pressIcon();
   await expect.poll(isShown).toBe(true);
+
+  await runInWindow(first.process, "onbeforeunload = (event) => event.preventDefault();");
+  await hide();
+  await panel.press("Quit");
+  await expect.poll(isShown).toBe(true);
+  await runInWindow(first.process, "onbeforeunload = null;");
   await panel.press("Quit");
   expect((await first.ended).exitCode).toBe(0);
 
@@ -162,6 +174,35 @@ test("a closed window waits in the tray, comes back and ends from there; without
   const second = await start();
   spawnSync("xdotool", ["key", "alt+F4"]);
   expect((await second.ended).exitCode).toBe(0);
+});
+
+test("in a browser that is a snap the window opens, and the library gets what a tab downloads", async () => {
+  const [home, port] = [createTestFolder(), await findFreePort()];
+  const userData = join(home, ".local/share/plivora");
+  mkdirSync(userData, { recursive: true });
+  // Like a real one, it keeps nothing outside of its own folder.
+  const script = `#!/bin/sh\ncase "$1" in *=${home}/snap/chromium/common/*) exec "${process.env.CHROMIUM_PATH}" "$@";; esac\nexit 1\n`;
+  const snap = putFile(join(home, "bin/snap"), script);
+  chmodSync(snap, 0o755);
+  symlinkSync(snap, join(home, "bin/chromium"));
+  const site = createServer(({ url }, response) => {
+    response.setHeader("Content-Type", url === "/lamp.stl" ? "model/stl" : "text/html");
+    response.end(url === "/lamp.stl" ? "solid lamp" : '<script>location.href = "/lamp.stl"</script>');
+  }).listen(0, "127.0.0.1");
+  await once(site, "listening");
+  onTestFinished(() => void site.close());
+
+  const env = { HOME: home, CHROMIUM_PATH: join(home, "bin/chromium") };
+  const program = await launchWindow(port, userData, { env });
+  await runInWindow(
+    program,
+    `
+    while (!window.openBrowserTab) await new Promise(requestAnimationFrame);
+    openBrowserTab("site", "http://127.0.0.1:${(site.address() as AddressInfo).port}/");`,
+  );
+  await expect.poll(() => existsSync(join(userData, "downloads/lamp.stl"))).toBe(true);
+  expect(readdirSync(userData)).not.toContain("incoming");
+  await killWindow(program, home);
 });
 
 test("a port that another program has ends the start with one line", async () => {

@@ -111,7 +111,7 @@ export interface MainWindow {
   bringForward(): void;
   /** Asked each time the user closes the window; false keeps it open, whatever the page wants. */
   onClose(mayClose: () => boolean): void;
-  /** Whether the page would have a browser ask before it is left, since something would be lost. */
+  /** Whether the page would have a browser ask before it is left, since something would be lost. True if it hangs. */
   hasWorkInHand(): Promise<boolean>;
   /** Resolves once the server has answered all that the page has sent it to keep, or takes too long. */
   finishSending(): Promise<void>;

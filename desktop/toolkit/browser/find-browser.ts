@@ -45,7 +45,8 @@ export function folderForBrowser(userData: string): string {
 function snapBehind(command: string): string | undefined {
   if (process.platform !== "linux" || !existsSync(command)) return undefined;
   if (basename(realpathSync(command)) === "snap") return basename(command);
-  const isScript = statSync(command).size < LONGEST_SCRIPT_BYTES;
+  const file = statSync(command);
+  const isScript = file.isFile() && file.size < LONGEST_SCRIPT_BYTES;
   return isScript ? /\/snap\/bin\/([\w-]+)/.exec(readFileSync(command, "utf8"))?.[1] : undefined;
 }
 

@@ -50,9 +50,8 @@ export async function askBeforeClosing(session: DevToolsSession, frameId: string
   await session.send("Page.addScriptToEvaluateOnNewDocument", { source: ASK_BEFORE_UNLOAD, worldName: "desktop" });
 }
 
-/** Whether the page itself would have the browser ask before it is left. A page that hangs has no say. */
+/** Whether the page itself would have the browser ask before it is left. One that hangs may hold unsaved words, too. */
 export async function hasWorkInHand(session: DevToolsSession): Promise<boolean> {
-  const answer = session.send("Runtime.evaluate", { expression: ASK_PAGE });
-  const given = await Promise.race([answer, wait(LONGEST_ANSWER_MS, null, { ref: false })]);
-  return given?.result.value === true;
+  const answer = session.send("Runtime.evaluate", { expression: ASK_PAGE }).then(({ result }) => result.value === true);
+  return Promise.race([answer, wait(LONGEST_ANSWER_MS, true, { ref: false })]);
 }
