@@ -42,6 +42,10 @@ const MAIN_STRINGS: Record<string, Record<Language, string>> = {
     en: "The single-instance lock was not acquired. Startup did not continue.",
     zh: "未能取得单实例锁，启动没有继续。",
   },
+  startup_SETTINGS_UNREADABLE: {
+    en: "config.json in the data folder can't be read, and may say where the library's files lie. Mend it, or move it away to start with the usual settings.",
+    zh: "无法读取数据文件夹中的 config.json，而其中可能记录了模型库文件的位置。请修复它，或将它移走后以默认设置启动。",
+  },
   startup_OTHER_STARTUP: {
     en: "Another startup error occurred; its cause has not been confirmed.",
     zh: "发生了其他启动错误，原因尚未确认。",

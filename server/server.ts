@@ -30,7 +30,7 @@ import { createBuiltinTools } from "./assistant/tools/builtin-tools.ts";
 import type { GetMainWindow } from "./assistant/window-tools.ts";
 import { WorkflowEngine } from "./assistant/workflow/workflow-engine.ts";
 import { createBackups } from "./core/backups.ts";
-import { createConfigStore, type Settings } from "./core/config.ts";
+import { createConfigStore, requireFolderSettings, type Settings } from "./core/config.ts";
 import { reportCrash } from "./core/crash-reporter.ts";
 import { claimDataFolder } from "./core/data-folder-claim.ts";
 import { createEmitEvent, createEventBus } from "./core/event-bus.ts";
@@ -207,6 +207,7 @@ async function openServer(options: ServerOptions) {
 function openConfig({ dataDir, isTestDb, encryption }: ServerOptions) {
   const secretStore = createSecretStore({ dataDir, encryption, inMemory: isTestDb });
   const configPath = join(dataDir, isTestDb ? "config.test.json" : "config.json");
+  requireFolderSettings(configPath);
   return { secretStore, ...createConfigStore({ configPath, secretStore }) };
 }
 

@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import { isWithin } from "../../server/files/contained-path.ts";
 import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
 import { listEntries } from "../../server/files/folder-entries.ts";
-import { removeWhenFree } from "../../server/files/held-files.ts";
+import { removeWhenFree, whenScannedSync } from "../../server/files/held-files.ts";
 import { createJobRunner } from "../../server/files/worker-jobs.ts";
 import { type PublicError, publicError } from "./export-failures.ts";
 import { listReplacedFiles } from "./older-export.ts";
@@ -69,7 +69,7 @@ function copyNextPiece(downloads: string, source: ExportSource, target: string, 
 
 function readPiece({ path, size }: ExportSource, position: number): Buffer {
   const piece = Buffer.allocUnsafe(Math.min(size - position, PIECE_BYTES));
-  const file = openSync(path, "r");
+  const file = whenScannedSync(() => openSync(path, "r"));
   try {
     const length = readSync(file, piece, { position });
     if (length < piece.length) throw sourceChanged();

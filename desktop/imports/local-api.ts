@@ -1,6 +1,8 @@
-import { createReadStream, createWriteStream } from "node:fs";
+import { createWriteStream } from "node:fs";
+import { open } from "node:fs/promises";
 import { type ClientRequest, type IncomingMessage, request as openRequest } from "node:http";
 import { pipeline } from "node:stream/promises";
+import { whenScanned } from "../../server/files/held-files.ts";
 import { copiedPercent } from "./copied-percent.ts";
 
 /** How the desktop process asks the server that runs inside it. */
@@ -113,8 +115,10 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
       timeoutMs: UPLOAD_TIMEOUT_MS,
       timeoutMessage: "ProductPack upload timed out.",
       signal,
-      sendBody: (request) =>
-        pipeline(createReadStream(filePath, { highWaterMark: UPLOAD_PIECE_BYTES }), reportProgress, request),
+      async sendBody(request) {
+        const file = await whenScanned(() => open(filePath)); // the stream closes it
+        await pipeline(file.createReadStream({ highWaterMark: UPLOAD_PIECE_BYTES }), reportProgress, request);
+      },
       readAnswer: (response) => readJson<Answer>(response, MAX_UPLOAD_ANSWER_LENGTH),
     });
 

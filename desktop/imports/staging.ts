@@ -1,10 +1,11 @@
-import { createReadStream, createWriteStream, type Stats } from "node:fs";
-import { rm, stat, utimes } from "node:fs/promises";
+import { createWriteStream, type Stats } from "node:fs";
+import { open, rm, stat, utimes } from "node:fs/promises";
 import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { createFileCopier, PAUSES_BEFORE_TRIES_MS, SOURCE_CHANGED } from "../../server/files/file-copy.ts";
 import { BETWEEN_LOOKS_MS, isStillWritten, LONGEST_WAIT_MS } from "../../server/files/files-at-rest.ts";
+import { whenScanned } from "../../server/files/held-files.ts";
 
 /** What must stay free beyond the copies. */
 const DEFAULT_TEMP_SAFETY_BYTES = 256 * 1024 * 1024;
@@ -83,7 +84,8 @@ export async function copyLocalImportFile(
   async function copyOnce(flags: "wx" | "w"): Promise<boolean> {
     const { size, mtimeMs } = await stat(sourcePath);
     let copied = 0;
-    const source = createReadStream(sourcePath, { highWaterMark: PIECE_BYTES, end: size }); // one byte more, if it grows
+    const file = await whenScanned(() => open(sourcePath)); // the stream closes it
+    const source = file.createReadStream({ highWaterMark: PIECE_BYTES, end: size }); // one byte more, if it grows
     await pipeline(source, countBytes, createWriteStream(destinationPath, { flags }), { signal });
     const after = await stat(sourcePath);
     const isWhole = copied === size && after.size === size && after.mtimeMs === mtimeMs;

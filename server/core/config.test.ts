@@ -1,9 +1,9 @@
 import fs, { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { createTestFolder, putFile, putOldFile } from "../../testing/folders.ts";
 import { replaceCalls } from "../../testing/system-calls.ts";
-import { createConfigStore } from "./config.ts";
+import { createConfigStore, requireFolderSettings } from "./config.ts";
 import { createSecretStore, type OsEncryption } from "./secret-store.ts";
 
 /** Turns every byte around, which is enough to see where a text lies in the clear. */
@@ -76,8 +76,8 @@ test("without encryption a credential in the settings file is dropped, and only 
 
 test("settings or secrets that can't be read stay as they are, and are set aside by the next save", () => {
   const { configPath, dataDir, readConfig, writeConfig } = openStores(testEncryption);
-  putFile(configPath, '{ "lanEnabled": true, ');
-  putFile(join(dataDir, "secrets.json"), '{ "version": 1, "items": { "aiApiKey"');
+  putOldFile(configPath, '{ "lanEnabled": true, ');
+  putOldFile(join(dataDir, "secrets.json"), '{ "version": 1, "items": { "aiApiKey"');
   expect(readConfig()).toMatchObject({ proxy: "" });
   expect(readdirSync(dataDir)).toEqual(["config.json", "secrets.json"]);
 
@@ -90,6 +90,23 @@ test("settings or secrets that can't be read stay as they are, and are set aside
     '{ "lanEnabled": true, ',
     '{ "version": 1, "items": { "aiApiKey"',
   ]);
+});
+
+test("a start is refused when the settings can't be read and may name the library's folder", () => {
+  const { configPath } = openStores();
+  const start = () => requireFolderSettings(configPath);
+  expect(start).not.toThrow();
+  for (const harmless of ['{ "downloadsDir": "/models" }', '{ "proxy": ']) {
+    putFile(configPath, harmless);
+    expect(start).not.toThrow();
+  }
+  putFile(configPath, '{ "downloadsDir": "/models", }');
+  expect(start).toThrow("damaged");
+  const held = () => {
+    throw Object.assign(new Error("held"), { code: "EACCES" });
+  };
+  replaceCalls(fs, { readFileSync: held });
+  expect(start).toThrow("EACCES");
 });
 
 test("a file that somebody holds for a moment is never written anew without what it has", () => {

@@ -1,4 +1,7 @@
+import { readFileSync } from "node:fs";
 import type { UnknownRecord } from "../../common/exact-record.ts";
+import { whenScannedSync } from "../files/held-files.ts";
+import { FOLDER_SETTINGS } from "./managed-folders.ts";
 import { readRecordFile, replaceRecordFile } from "./record-file.ts";
 import { CONFIG_SECRET_KEYS, type SecretStore } from "./secret-store.ts";
 
@@ -10,11 +13,35 @@ const UNREAD = Symbol("unread");
 
 const notReadBefore = () => new Error("The settings couldn't be read just now. Try again.");
 
+const unreadable = (path: string, reason = "it is damaged") =>
+  Object.assign(
+    new Error(
+      `${path} can't be read (${reason}), and may say where the library's files lie. ` +
+        "Mend it, or move it away to start with the usual settings.",
+    ),
+    { code: "ERR_SETTINGS_UNREADABLE" },
+  );
+
 interface ConfigStore {
   /** The settings with the credentials filled in. Never throws. */
   readConfig(): Settings;
   /** Replaces all settings; the credentials among them go to the secret store first. */
   writeConfig(settings: Settings): void;
+}
+
+/**
+ * Refuses a start with settings that can't be read, unless they seem to name no folder: all that is imported would go to the
+ * usual one, and what lies in theirs would be missing.
+ */
+export function requireFolderSettings(configPath: string): void {
+  if (readRecordFile(configPath) !== null) return;
+  let text: string;
+  try {
+    text = whenScannedSync(() => readFileSync(configPath, "utf8"));
+  } catch (error) {
+    throw unreadable(configPath, (error as NodeJS.ErrnoException).code);
+  }
+  if (FOLDER_SETTINGS.some((setting) => text.includes(setting))) throw unreadable(configPath);
 }
 
 /** Nothing is kept in memory: whatever changes the files, the next request knows it. */

@@ -68,14 +68,32 @@ for (const [way, open] of Object.entries(openers)) {
       return field;
     };
     for (const [names, stored] of [
-      // "头" alone could be a Greek letter.
+      // Alone each could also be a Greek or French letter, and none of these others a Chinese one.
+      [["头"], [{ name: head }]],
+      [["猫/a"], [{ name: bytes(0xc3, 0xa8, 0x2f, 0x61) }]],
+      [
+        ["Café/é", "é"],
+        [{ name: utf8("Café/é") }, { name: utf8("é") }],
+      ],
+      [["лампа"], [{ name: utf8("лампа") }]],
       [
         ["鱼鱼", "头头", "尺寸"],
         [{ name: bytes(...fish, ...fish) }, { name: bytes(...head, ...head) }, { name: utf8("尺寸") }],
       ],
       [
-        ["Größe", "Ø5"],
-        [{ name: bytes(0x47, 0x72, 0x94, 0xe1, 0x65) }, { name: bytes(0x9d, 0x35) }],
+        ["Größe", "45°", "ÄÖ", "ção"],
+        [
+          { name: bytes(0x47, 0x72, 0x94, 0xe1, 0x65) },
+          { name: bytes(0x34, 0x35, 0xf8) },
+          { name: bytes(0x8e, 0x99) },
+          { name: bytes(0x87, 0xc6, 0x6f) },
+        ],
+      ],
+      // Japanese ones aren't known, but their letters never become separators.
+      [["僜a"], [{ name: bytes(0x83, 0x5c, 0x61) }]],
+      [
+        ["鱼Ç", "鱼ü"],
+        [{ name: bytes(...fish, 0x80) }, { name: bytes(...fish, 0x81) }],
       ],
       [
         ["鱼鱼", "ͷͷ"],

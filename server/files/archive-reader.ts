@@ -3,6 +3,7 @@ import AdmZip from "adm-zip";
 import yauzl from "yauzl";
 import { readFormerName, readNames, type StoredName } from "./archive-names.ts";
 import { type EntryListSize, readEntryList, unpackEntry } from "./archive-on-disk.ts";
+import { whenScannedSync } from "./held-files.ts";
 
 /** An opened ZIP archive. Opening it reads the list of entries and inflates nothing. */
 export interface Archive<Content = Buffer, Entry = ArchiveEntry<Content>> {
@@ -35,7 +36,7 @@ export interface StreamedEntry extends ArchiveEntry<Promise<Buffer>> {
 
 /** Opens an archive that fits into memory, from its path or its bytes. */
 export function openArchive(source: string | Uint8Array): Archive {
-  const bytes = typeof source === "string" ? readFileSync(source) : asBuffer(source);
+  const bytes = typeof source === "string" ? whenScannedSync(() => readFileSync(source)) : asBuffer(source);
   const entries = new AdmZip(bytes, { noSort: true, ...NAME_DECODER }).getEntries();
   const storedNames = entries.map(({ rawEntryName, header, extra }) => ({
     bytes: rawEntryName,
@@ -152,8 +153,13 @@ function toArchive<Entry extends { name: string }>(
 ) {
   const entries = describeEntries(readNames(storedNames));
   const byName = new Map(entries.map((entry) => [entry.name, entry]));
-  const findFormer = (name: string) => entries[storedNames.findIndex((stored) => readFormerName(stored) === name)];
+  let byFormerName: typeof byName | undefined; // rarely asked for
   return { entries, find: (name: string) => byName.get(name) ?? findFormer(name) };
+
+  function findFormer(name: string): Entry | undefined {
+    byFormerName ??= new Map(entries.map((entry, index) => [readFormerName(storedNames[index]!), entry]));
+    return byFormerName.get(name);
+  }
 }
 
 function describe(name: string, expandedBytes: number, compressedBytes: number): EntryFacts {

@@ -1,4 +1,5 @@
 import { lstatSync, readdirSync, renameSync, rmdirSync, unlinkSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 
@@ -54,6 +55,12 @@ export async function untilFree(path: string): Promise<void> {
     renameSync(path, sameToWindows);
     renameSync(sameToWindows, path);
   }).catch(() => {}); // whoever needs it to be free meets the reason
+}
+
+/** Waits before a new file is read in one of many ways, or by another program. */
+export async function untilReadable(path: string): Promise<void> {
+  if (!isWindows) return;
+  await whenScanned(async () => (await open(path)).close()).catch(() => {}); // whoever reads it meets the reason
 }
 
 /**

@@ -1,7 +1,7 @@
 import { linkSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { createTestFolder, putFile, putOldFile } from "../../testing/folders.ts";
 import { readJsonFile, writeJsonFile } from "./json-file.ts";
 
 test("a written value is read again, and nothing else is left in the folder", () => {
@@ -21,6 +21,8 @@ test("a missing file has no value; a damaged one is kept under another name befo
   expect(readJsonFile(path)).toBeUndefined();
   for (const damaged of ['{"proxy": "http://fir', ""]) {
     putFile(path, damaged);
+    expect(() => readJsonFile(path), "an editor may be saving it").toThrow("still writing");
+    putOldFile(path, damaged);
     expect(readJsonFile(path)).toBeUndefined();
     writeJsonFile(path, {});
   }

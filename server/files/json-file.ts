@@ -1,11 +1,12 @@
-import { existsSync, readFileSync, renameSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, statSync } from "node:fs";
+import { isStillWritten, stillWritten } from "./files-at-rest.ts";
 import { freeNameWithUnderscore } from "./free-name.ts";
 import { whenScannedSync } from "./held-files.ts";
 import { replaceFile } from "./replace-file.ts";
 
 /**
  * The value of a JSON file, or undefined when there is none. A file that holds no JSON is renamed, so that the next
- * write can't destroy what the user may still want to save from it.
+ * write can't destroy what the user may still want to save from it. One that an editor is just saving has to wait.
  */
 export function readJsonFile(path: string): unknown {
   let text: string;
@@ -18,6 +19,7 @@ export function readJsonFile(path: string): unknown {
   try {
     return JSON.parse(text.replace(/^\uFEFF/, ""));
   } catch {
+    if (isStillWritten(statSync(path))) throw stillWritten();
     setAside(path);
     return undefined;
   }

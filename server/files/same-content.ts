@@ -1,4 +1,5 @@
 import { type FileHandle, open } from "node:fs/promises";
+import { whenScanned } from "./held-files.ts";
 
 const PIECE_BYTES = 1024 * 1024;
 
@@ -9,7 +10,7 @@ const PIECE_BYTES = 1024 * 1024;
 export async function haveSameContent(path: string, otherPath: string): Promise<boolean> {
   const files: FileHandle[] = [];
   try {
-    for (const one of [path, otherPath]) files.push(await open(one));
+    for (const one of [path, otherPath]) files.push(await whenScanned(() => open(one)));
     const [size, otherSize] = await Promise.all(files.map(async (file) => (await file.stat()).size));
     if (size !== otherSize) return false;
     const pieces = files.map(() => Buffer.allocUnsafe(Math.min(PIECE_BYTES, size!)));

@@ -2,6 +2,7 @@ import type { Worker } from "node:worker_threads";
 import type { Database } from "better-sqlite3";
 import { prepared } from "../db/prepared.ts";
 import { startWorker } from "../files/built.ts";
+import { untilReadable } from "../files/held-files.ts";
 import type { AnalysisMessage } from "./analysis-worker.ts";
 import type { AnalysisRequest } from "./file-analysis.ts";
 import { type Properties, type RecognitionRecord, recognitionRecord } from "./recognition.ts";
@@ -16,6 +17,7 @@ interface AnalyzedFile {
 
 /** What the library keeps of a file; a record with `error` when the analysis failed, null for a broken STL. */
 export async function analyzeAsset(file: AnalyzedFile): Promise<Properties | null> {
+  await untilReadable(file.filePath);
   const answer = await runWorker(file, "analyze");
   return "properties" in answer ? answer.properties : { error: answer.error };
 }

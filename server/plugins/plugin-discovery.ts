@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url";
 import { isPlainRecord, type UnknownRecord } from "../../common/exact-record.ts";
 import { isValidPluginId, pluginIdOf } from "../../common/plugin-platform.ts";
 import { builtFolder } from "../files/built.ts";
+import { whenScannedSync } from "../files/held-files.ts";
 import { createFileMemory } from "./file-memory.ts";
 
 /** One folder that holds a plug-in. */
@@ -71,7 +72,9 @@ export function createPluginDiscovery(dataDir: string, appRoot = APP_ROOT): Plug
     const dir = join(place.dir, place.dirName);
     const manifestPath = join(dir, "manifest.json");
     try {
-      const manifest: unknown = lookInto(manifestPath, () => JSON.parse(readFileSync(manifestPath, "utf8")));
+      const manifest: unknown = lookInto(manifestPath, () =>
+        JSON.parse(whenScannedSync(() => readFileSync(manifestPath, "utf8"))),
+      );
       const id = pluginIdOf(manifest);
       if (!isPlainRecord(manifest) || !isValidPluginId(id)) return null;
       return { id, manifest, dir, manifestPath, source: place.source, dirName: place.dirName };

@@ -4,7 +4,7 @@ import type { Database } from "better-sqlite3";
 import { oneAtATime } from "../../common/one-at-a-time.ts";
 import { IS_KEPT } from "../db/asset-record.ts";
 import { prepared } from "../db/prepared.ts";
-import { removeWhenFree, renameWhenFreeSync, untilFree } from "../files/held-files.ts";
+import { removeWhenFree, renameWhenFreeSync, untilFree, untilReadable } from "../files/held-files.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 import { type CoverSource, IMAGE_EXTS } from "./cover-sources.ts";
 import { findCoverInThread } from "./cover-thread.ts";
@@ -81,6 +81,7 @@ export function registerPreviewAdapter(adapter: IPreviewAdapter): void {
 /** The picture of a file, as the first adapter finds one. */
 export async function extractPreview(filePath: string): Promise<Uint8Array | null> {
   const fileName = basename(filePath).toLowerCase();
+  await untilReadable(filePath);
   for (const adapter of adapters) {
     try {
       const picture = adapter.canHandle(fileName) && (await adapter.extract(filePath));

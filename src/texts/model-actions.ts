@@ -51,6 +51,14 @@ export const modelActions = {
     (count: Count, name: string) => `已将 ${grouped(count)} 个模型组成套件“${name}”`,
   ],
   "modelActions.kitDisbanded": ["Kit disbanded", "套件已解散"],
+  "modelActions.savingVersion": [
+    "Saving the version. If another program is writing to the files, this takes up to a minute longer.",
+    "正在保存版本。如果其他程序正在写入这些文件，最多会多花一分钟。",
+  ],
+  "modelActions.versionFilesInWork": [
+    "No version was saved: another program is still writing to the files. Try again when it has finished.",
+    "未保存版本：其他程序仍在写入这些文件。请等它完成后再试。",
+  ],
   "modelActions.savedVersionToast": [
     (version: string) => `Saved version ${version}`,
     (version: string) => `已保存版本 ${version}`,

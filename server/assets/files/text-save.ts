@@ -7,6 +7,7 @@ import { Failure } from "../../../common/failure.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { findOwnFile, isManagedFolder, placeNewFile } from "../../files/asset-files.ts";
 import { findByShownPath } from "../../files/encoded-name.ts";
+import { whenScannedSync } from "../../files/held-files.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { changeAssetFiles } from "../unfinished-assets.ts";
@@ -66,7 +67,9 @@ export async function saveText(
 function holdsOther(path: string, contents: readonly Buffer[]): boolean {
   const file = statSync(path, { throwIfNoEntry: false });
   if (!file) return false;
-  return !contents.some((content) => content.length === file.size && readFileSync(path).equals(content));
+  return !contents.some(
+    (content) => content.length === file.size && whenScannedSync(() => readFileSync(path)).equals(content),
+  );
 }
 
 /** Null for what has no file of its own: a remote file, or one of the user's that was only indexed. */

@@ -7,7 +7,7 @@ import { Failure } from "../../../common/failure.ts";
 import { type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type AssetPlace, findOwnFile } from "../../files/asset-files.ts";
 import { containedPath } from "../../files/contained-path.ts";
-import { createFileCopier, SOURCE_CHANGED, sourceChanged } from "../../files/file-copy.ts";
+import { createFileCopier, SOURCE_CHANGED } from "../../files/file-copy.ts";
 import { findWritten } from "../../files/file-state.ts";
 import { STILL_WRITTEN, waitForRest } from "../../files/files-at-rest.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
@@ -18,7 +18,16 @@ import { folderOfVersion, nameInVersion } from "./kept-files.ts";
 
 type Library = Pick<ChangeServices, "auditLog" | "writeMetadata"> & { db: Database; DIRS: NotedFolders };
 
+interface Lists extends AssetPlace {
+  files: readonly AssetFileEntry[];
+}
+
 const copyFile = createFileCopier();
+
+const filesInWork = () =>
+  new Failure(409, "Another program is still writing to the files. Save the version when it has finished.", {
+    code: STILL_WRITTEN,
+  });
 
 /** The named copies of an asset's file list, the oldest first; null for an asset that is gone or in the trash. */
 export function listSnapshots(db: Database, assetId: string): AssetVersionSnapshot[] | null {
@@ -35,8 +44,23 @@ export async function saveSnapshot(
   { name, notes }: { name?: string; notes?: string },
   actor?: EventActor,
 ): Promise<AssetVersionSnapshot> {
+  const snapshot = await storeSnapshot(library, assetId, { name, notes }).catch((error: NodeJS.ErrnoException) => {
+    throw error.code === SOURCE_CHANGED || error.code === STILL_WRITTEN ? filesInWork() : error;
+  });
+  library.writeMetadata({ id: assetId });
+  noteWork(library, [assetId], actor);
+  return snapshot;
+}
+
+async function storeSnapshot(
+  library: Library,
+  assetId: string,
+  { name, notes }: { name?: string; notes?: string },
+): Promise<AssetVersionSnapshot> {
   const { db, DIRS } = library;
-  const snapshot = await changeAssetFiles(library, assetId, async (writer) => {
+  // It may take a minute, in which others should be able to change the asset.
+  await waitForRest(listOwnFiles(DIRS, requireLists(db, assetId)).map(({ path }) => path));
+  return changeAssetFiles(library, assetId, async (writer) => {
     const asset = requireLists(db, assetId);
     const { files, versions } = asset;
     const title = name || `v${versions.length + 1}`;
@@ -49,36 +73,24 @@ export async function saveSnapshot(
     });
     return saved;
   });
-  library.writeMetadata({ id: assetId });
-  noteWork(library, [assetId], actor);
-  return snapshot;
-}
-
-async function copyFiles(
-  writer: AtomicImportWriter,
-  DIRS: NotedFolders,
-  asset: AssetPlace & { files: readonly AssetFileEntry[] },
-  folder: string,
-): Promise<void> {
-  const sources = new Map(asset.files.map((entry) => [nameInVersion(entry), findOwnFile(DIRS, asset, entry)]));
-  const copies = [...sources].filter((copy): copy is [string, string] => copy[1] !== null);
-  if (copies.length === 0) return; // nothing but files that the user keeps elsewhere
-  const staged = writer.stageDirectory(containedPath(DIRS.downloads, folder));
-  try {
-    await copyAtRest(copies, staged);
-  } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException;
-    throw code === SOURCE_CHANGED || code === STILL_WRITTEN ? new Failure(409, message, { code }) : error;
-  }
-  await writer.settle();
 }
 
 /** Another program may be saving a file just now: half of it would be no version. */
-async function copyAtRest(copies: readonly [name: string, path: string][], folder: string): Promise<void> {
-  const paths = copies.map(([, path]) => path);
+async function copyFiles(writer: AtomicImportWriter, DIRS: NotedFolders, asset: Lists, folder: string): Promise<void> {
+  const files = listOwnFiles(DIRS, asset);
+  if (files.length === 0) return; // nothing but files that the user keeps elsewhere
+  const paths = files.map(({ path }) => path);
   const states = await waitForRest(paths);
-  for (const [name, path] of copies) await copyFile(path, join(folder, name));
-  if ((await findWritten(paths, states)) !== undefined) throw sourceChanged();
+  const staged = writer.stageDirectory(containedPath(DIRS.downloads, folder));
+  for (const { path, name } of files) await copyFile(path, join(staged, name));
+  if ((await findWritten(paths, states)) !== undefined) throw filesInWork();
+  await writer.settle();
+}
+
+/** Where the asset's own files lie, each with its name in a version. */
+function listOwnFiles(DIRS: NotedFolders, asset: Lists): { name: string; path: string }[] {
+  const pathOf = new Map(asset.files.map((entry) => [nameInVersion(entry), findOwnFile(DIRS, asset, entry)]));
+  return [...pathOf].flatMap(([name, path]) => (path === null ? [] : { name, path }));
 }
 
 function requireLists(db: Database, assetId: string) {

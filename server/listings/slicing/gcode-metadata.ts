@@ -1,4 +1,5 @@
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { whenScannedSync } from "../../files/held-files.ts";
 
 /** What a slicer says of a print in the comments of its G-code. */
 export interface GcodeMetadata {
@@ -83,7 +84,7 @@ function sum(numbers: readonly number[]): number {
 }
 
 function readWindow(path: string): string {
-  const file = openSync(path, "r");
+  const file = whenScannedSync(() => openSync(path, "r"));
   try {
     const { size } = fstatSync(file);
     return `${readPiece(0)}\n---\n${readPiece(Math.max(WINDOW_BYTES, size - WINDOW_BYTES))}`;

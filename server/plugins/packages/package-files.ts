@@ -5,6 +5,7 @@ import { Failure } from "../../../common/failure.ts";
 import { isValidPluginId } from "../../../common/plugin-platform.ts";
 import type { ArchiveEntry } from "../../files/archive-reader.ts";
 import { digest } from "../../files/exact-folder.ts";
+import { whenScannedSync } from "../../files/held-files.ts";
 
 /** A file of a package, wherever it lies. Its path was normalised. */
 export interface PackageFile extends Pick<ArchiveEntry, "expandedBytes" | "read"> {
@@ -99,7 +100,9 @@ export function listPackageFolder(directory: string): PackageFile[] {
       if (found.isDirectory()) return filesBelow(path);
       if (!found.isFile()) return [];
       const name = normalizePackagePath(relative(root, path));
-      return [{ path: name, expandedBytes: lstatSync(path).size, read: () => readFileSync(path) }];
+      return [
+        { path: name, expandedBytes: lstatSync(path).size, read: () => whenScannedSync(() => readFileSync(path)) },
+      ];
     });
   }
 }

@@ -1,8 +1,9 @@
 import { EventEmitter } from "node:events";
 import { existsSync } from "node:fs";
-import { copyFile, mkdir, rename, rm } from "node:fs/promises";
+import { copyFile, mkdir, rm } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { freeNameWithNumber } from "../../../../server/files/free-name.ts";
+import { removeWhenFree, renameWhenFree, whenScanned } from "../../../../server/files/held-files.ts";
 import { shortenName } from "../../../../server/files/short-name.ts";
 import type { Download, TabView } from "../../platform.ts";
 import { type DevToolsSession, tell } from "../devtools.ts";
@@ -126,19 +127,19 @@ async function move(file: string, target: string): Promise<void> {
   // The place was chosen when the download began: an asset may have got a file of that name since.
   if (existsSync(target)) throw new Error("A download's place was taken meanwhile.");
   try {
-    await rename(file, target);
+    await renameWhenFree(file, target);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
     await copyToOtherDisk(file, target);
-    await rm(file);
+    removeWhenFree(file);
   }
 }
 
 async function copyToOtherDisk(file: string, target: string): Promise<void> {
   const partPath = `${target}.part`;
   try {
-    await copyFile(file, partPath);
-    await rename(partPath, target);
+    await whenScanned(() => copyFile(file, partPath));
+    await renameWhenFree(partPath, target);
   } catch (error) {
     await rm(partPath, { force: true });
     throw error;
