@@ -35,6 +35,8 @@ test("a comma in a number field is the decimal one, typed or pasted, unless it p
     "1,234": "1234",
     "1,234,567": "1234567",
     "1,234.50": "1234.50",
+    "1,2345": "1.2345",
+    "１，５": "1.5",
   };
   const { page } = await program.openWindow();
   await expect.poll(() => page.evaluate("typeof openProductPackageModal")).toBe("function");
@@ -43,6 +45,7 @@ test("a comma in a number field is the decimal one, typed or pasted, unless it p
   for (const [text, value] of Object.entries(counted)) {
     await price.fill("");
     await price.pressSequentially(text);
+    expect(await price.inputValue()).toBe(value); // the page may go before the field is left
     await price.press("Tab");
     expect(await price.inputValue()).toBe(value);
 
@@ -65,6 +68,18 @@ test("a comma in a number field is the decimal one, typed or pasted, unless it p
   await price.pressSequentially("1,234");
   await price.press("ArrowUp");
   expect(await price.inputValue()).toBe("1234.01");
+
+  for (const [key, value] of [
+    ["Backspace", "1235"],
+    ["Home", "51234"],
+    ["Control+A", "5"],
+  ] as const) {
+    await price.fill("");
+    await price.pressSequentially("1,234");
+    await price.press(key);
+    await price.press("5");
+    expect(await price.inputValue()).toBe(value);
+  }
 
   await page.locator("#pp-sku").fill("1.234");
   await page.locator("#pp-sku").press("Control+A");

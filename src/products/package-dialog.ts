@@ -6,7 +6,7 @@ import { byId, setText } from "../shell/element.ts";
 import { currentLanguage, translate } from "../shell/i18n.ts";
 import { createPageDialog, disableDuring } from "../shell/overlays/page-dialog.ts";
 import { showToast } from "../shell/toast.ts";
-import { parseAttributes } from "./editing/attributes-text.ts";
+import { describeAttributesProblem, parseAttributes } from "./editing/attributes-text.ts";
 
 type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement;
 
@@ -47,23 +47,22 @@ function openProductPackageModal(): void {
 async function createPackage(): Promise<void> {
   // Such as "12,5" for a price, which the field hides from us: it would count as empty.
   const unreadable = allFields().find(({ validity }) => validity.badInput);
-  const attributes = parseAttributes(textOf("pp-attributes"));
+  const problem = describeAttributesProblem(textOf("pp-attributes"));
   if (unreadable) unreadable.reportValidity();
-  else if (attributes) await sendPackage(attributes);
-  else {
-    showToast(translate("productPreview.attributesInvalid"), "error");
+  else if (problem) {
+    showToast(problem, "error");
     byId("pp-attributes")?.focus();
-  }
+  } else await sendPackage();
 }
 
-async function sendPackage(attributes: Record<string, string>): Promise<void> {
+async function sendPackage(): Promise<void> {
   const close = dialog?.closeLater();
   const answer = await runAgentTool<{ assetId: string; linkedCount: number }>("asset.product.create_package", {
     title: textOf("pp-title") || translate("productPreview.untitledPackage"),
     sku: textOf("pp-sku"),
     platform: textOf("pp-platform"),
     sourceUrl: textOf("pp-sourceurl"),
-    metadata: describePackage(attributes),
+    metadata: describePackage(),
     linkedAssetIds: [...app.getSelectedIds()],
   });
   if (answer.outcome !== "done") {
@@ -80,7 +79,7 @@ async function sendPackage(attributes: Record<string, string>): Promise<void> {
 }
 
 /** Only what was filled in. */
-function describePackage(attributes: Record<string, string>) {
+function describePackage() {
   return compact({
     description: textOf("pp-description"),
     shopName: textOf("pp-shopname"),
@@ -91,7 +90,7 @@ function describePackage(attributes: Record<string, string>) {
     tags: normalizeStringArray(textOf("pp-tags")),
     price: numberOf(textOf("pp-price")),
     currency: textOf("pp-currency") || DEFAULTS["pp-currency"],
-    attributes,
+    attributes: parseAttributes(textOf("pp-attributes")),
     logistics: {
       weightG: numberOf(textOf("pp-weight")),
       dimensions: textOf("pp-dimensions"),

@@ -1,35 +1,47 @@
 /** What may also be a number with a group of thousands. */
 const GROUPED = /^-?[1-9]\d*\.\d{3}$/;
-/** They use the number before the field is left. */
-const SETTLING_KEYS = new Set(["Enter", "ArrowUp", "ArrowDown"]);
+/** They leave the end of the field, or use its number. */
+const LEAVING_KEYS = new Set(["ArrowLeft", "ArrowRight", "Home", "End", "Tab", "Enter", "ArrowUp", "ArrowDown"]);
 
 /**
  * An English browser drops commas from number fields, also for people whose prices have them: "44,50" would become 4450.
- * So a comma becomes the point as soon as it is typed or pasted: some fields are saved before they are left. Whether it
- * parted thousands, as in 1,234, shows when another separator follows, or when the field is left.
+ * So a comma becomes the point as soon as it is typed or pasted. Whether it parts thousands, as in 1,234, shows with the
+ * third digit behind it, and a fourth one takes that back. The field never waits with this until it is left: some are saved
+ * while one types, and a page can go at any time.
  */
 export function acceptDecimalCommas(): void {
   const takesCommas = Intl.NumberFormat().format(0.5).includes(",");
   if (takesCommas) return;
   /** The field whose point was a comma that may have parted thousands. */
   let undecided: HTMLInputElement | undefined;
+  /** What was typed there, such as "1.234", while it holds 1234 and the cursor is still behind that. */
+  let typed = "";
+
   document.addEventListener("beforeinput", (event) => {
-    const { target: field, data } = event;
-    if (!isNumberField(field) || !data) return;
-    if (data.includes(",") || (data === "." && field === undecided)) {
+    const { target: field, inputType } = event;
+    if (!isNumberField(field)) return;
+    if (field.value !== typed.replace(".", "")) typed = ""; // the page has set another number
+    const text = event.data?.normalize("NFKC"); // Chinese keyboards also have "１" and "，"
+    if (typed && inputType === "deleteContentBackward") {
       event.preventDefault();
-      for (const part of data.trim().split(/([.,])/)) {
+      takeBack(field);
+      document.execCommand("delete");
+    } else if (text && (typed || text !== event.data || text.includes(",") || (text === "." && field === undecided))) {
+      event.preventDefault();
+      for (const part of text.trim().split(/([.,])/)) {
+        takeBack(field);
         if (part === "." || part === ",") insertSeparator(field, part);
         else if (part) insert(part);
       }
-    } else if (data.includes(".")) {
+    } else if (text?.includes(".")) {
       undecided = undefined; // another number has come, pasted or from the field's arrows
     }
   });
-  document.addEventListener("change", settle, { capture: true });
-  document.addEventListener("focusout", settle, { capture: true }); // there is no change when the text is the former one
-  window.addEventListener("pagehide", () => undecided && settle({ target: undecided }));
-  document.addEventListener("keydown", (event) => SETTLING_KEYS.has(event.key) && settle(event), { capture: true });
+  document.addEventListener("input", joinThousands, { capture: true });
+  document.addEventListener("keydown", ({ key, ctrlKey, metaKey }) => {
+    if (ctrlKey || metaKey || LEAVING_KEYS.has(key)) typed = "";
+  });
+  for (const leaving of ["pointerdown", "focusout"]) document.addEventListener(leaving, () => (typed = ""));
 
   function insertSeparator(field: HTMLInputElement, separator: string): void {
     const followsComma = field === undecided;
@@ -45,13 +57,16 @@ export function acceptDecimalCommas(): void {
     undecided = separator === "," && (followsComma || !followsThousands) ? field : undefined;
   }
 
-  function settle({ target }: Pick<Event, "target">): void {
-    if (!undecided || undecided !== target) return;
-    const field = undecided;
-    undecided = undefined;
-    if (!GROUPED.test(field.value)) return;
-    field.value = field.value.replace(".", "");
-    field.dispatchEvent(new Event("input", { bubbles: true }));
+  /** Before anybody else reads the field. */
+  function joinThousands({ target: field }: Event): void {
+    if (!undecided || field !== undecided || !GROUPED.test(undecided.value)) return;
+    typed = undecided.value;
+    undecided.value = typed.replace(".", "");
+  }
+
+  function takeBack(field: HTMLInputElement): void {
+    if (typed) field.value = typed;
+    typed = "";
   }
 }
 

@@ -165,6 +165,10 @@ export const productCard = {
     "The attributes begin with “{”, but there is a mistake in their JSON",
     "属性以“{”开头，但不是有效的 JSON",
   ],
+  "productPreview.attributeUnread": [
+    (line: string) => `“${line}” is no attribute yet. Write it like “Material: PLA”`,
+    (line: string) => `“${line}”还不是属性，请写成“材质：PLA”这样的形式`,
+  ],
   "productPreview.titleRequired": ["Enter a product title", "商品标题不能为空"],
   "productPreview.versionConflict": [
     "Another editor has changed this product, so your changes weren't saved. Open it again, then merge them.",

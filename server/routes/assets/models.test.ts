@@ -4,6 +4,7 @@ import { Readable } from "node:stream";
 import { expect, test } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
+import { putFile } from "../../../testing/folders.ts";
 import { openOutsideWorld } from "../../../testing/outside-world.ts";
 import { png } from "../../../testing/samples.ts";
 import { serve } from "../../../testing/served-app.ts";
@@ -107,6 +108,14 @@ test("an edit that changes nothing, or can't be stored, leaves no trace", async 
   expect((await ask("PATCH /api/models/b", { name: "b" })).status).toBe(404);
   expect((await ask("GET /api/models/a")).body).toMatchObject({ name: "a", tags: ["x"], version: 1 });
   expect(events).toEqual([]);
+});
+
+test("the size on the disk follows what other programs save and remove", async () => {
+  const { db, DIRS, ask } = await startAssets();
+  const files = ["saved.3mf", "gone.stl"].map((name) => ({ name, localName: name, size: 7, downloaded: true }));
+  addAsset(db, { id: "a", folder: "Boat", files, totalSizeBytes: 14 });
+  putFile(join(DIRS.downloads, "Boat", "saved.3mf"), "x".repeat(1000));
+  expect((await ask("GET /api/models/a/size-on-disk")).body).toEqual({ bytes: 1000 });
 });
 
 test("a trashed asset is out of sight, and only its own pending jobs are cancelled", async () => {

@@ -3,6 +3,7 @@ import { normalizeModelPatch } from "../../../common/asset-contracts.ts";
 import { createAsset } from "../../assets/asset-creation.ts";
 import { readAssetDetail } from "../../assets/asset-detail.ts";
 import { editAsset } from "../../assets/asset-edit.ts";
+import { measureSizeOnDisk } from "../../assets/files/size-on-disk.ts";
 import { trashAsset } from "../../assets/trash/asset-trashing.ts";
 import { changeWithSpareRoom } from "../../db/spare-room.ts";
 import type { RouteContext } from "../../route-context.ts";
@@ -32,6 +33,12 @@ export function registerModelRoutes(app: Express, ctx: Context): void {
   app.get("/api/models/:id", ({ params }, res) => {
     const asset = readAssetDetail(ctx.db, params.id);
     if (asset) res.json(asset);
+    else res.status(404).json({ error: "not found" });
+  });
+
+  app.get("/api/models/:id/size-on-disk", async ({ params }, res) => {
+    const asset = ctx.getModelById(params.id);
+    if (asset) res.json({ bytes: await measureSizeOnDisk(ctx.DIRS, asset) });
     else res.status(404).json({ error: "not found" });
   });
 

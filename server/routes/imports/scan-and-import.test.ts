@@ -496,6 +496,17 @@ test("of two requests for a folder one imports it, and a question to the user le
   expect(listAssets()).toHaveLength(1);
 });
 
+test("the history names a folder that was left out, and why", async () => {
+  const { importRunStore, ask } = await startImports();
+  const leaveOut = async (more: object) => {
+    const { body } = await ask("POST /api/scan-and-import/left-out", { folderPath: "/media/disk/模型 STL", ...more });
+    return importRunStore.get(body.runId);
+  };
+  const items = [{ name: "模型 STL", status: "pending" }];
+  expect(await leaveOut({ collectionId: null })).toMatchObject({ status: "cancelled", items });
+  expect(await leaveOut({ error: "No such disk" })).toMatchObject({ status: "failed", error: "No such disk", items });
+});
+
 test("an empty folder ends at once, with a receipt that says so", async () => {
   const { importFolder } = await startImports();
   const job = await importFolder();

@@ -1,5 +1,6 @@
 import type { Express } from "express";
 import { startFolderImport } from "../../imports/folder/folder-import-start.ts";
+import { recordLeftOutFolder } from "../../imports/folder/left-out-folder.ts";
 import type { ImportServices, RouteContext } from "../../route-context.ts";
 import { withoutLogRow } from "../without-log-row.ts";
 
@@ -16,4 +17,8 @@ export function registerScanAndImportRoute(app: Express, ctx: Context): void {
       res.json(answer);
     }),
   );
+
+  app.post("/api/scan-and-import/left-out", ctx.localOnly, (req, res) => {
+    res.json(recordLeftOutFolder(ctx.importRunStore, req));
+  });
 }

@@ -27,6 +27,8 @@ function openFolder(reasons: readonly (string | null)[]) {
     "POST /api/import/classify-folders": { sources: [{ index: 0, kind: "folder" }] },
     "POST /api/scan-preview": () => plan(page.sentTo("POST /api/scan-preview").at(-1)!.duplicateDecisions as Decisions),
     "POST /api/scan-and-import": { imported: 1, review: 1 },
+    "GET /api/models/old": { id: "old", name: "Lamp", files: [{}, {}], totalSizeBytes: 10 },
+    "GET /api/models/old/size-on-disk": { bytes: 2048 },
   });
   return page;
 }
@@ -73,6 +75,13 @@ test("open questions come first, likely copies last among them, and an answered 
   });
   press("import-folder-review-btn"); // what has been kept is in the library now, and would come in again
   await vi.waitFor(() => expect(sentTo("POST /api/scan-preview").at(-1)!.duplicateDecisions).toEqual(answers));
+});
+
+test("the differences tell how large the existing files are now, not what they had at their import", async () => {
+  openFolder(["same_name_different_content"]);
+  await startFolderImport(["/shop"]);
+  await click(rows()[0]!.querySelector(".btn"));
+  await vi.waitFor(() => expect(rows()[0]!.textContent).toContain("existing: 2 files / 2.0 KB"));
 });
 
 test("a long list says how many questions more there are, and each answer makes room for another one", async () => {

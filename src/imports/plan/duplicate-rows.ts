@@ -1,6 +1,4 @@
-import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { apiClient } from "../../shell/api.ts";
-import { downloadFileUrl } from "../../shell/assets/asset-addresses.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
 import { formatSize } from "../../shell/display-values.ts";
 import { el } from "../../shell/element.ts";
@@ -103,16 +101,14 @@ function readAsset(id: string): Promise<Asset> {
   return apiClient.get<Asset>(`/api/models/${encodeURIComponent(id)}`);
 }
 
-/** Another program may have saved over files since the library has counted them. */
-async function sizeNow(asset: Asset): Promise<number> {
-  const growth = await Promise.all((asset.files ?? []).map((file) => growthOf(asset, file)));
-  return growth.reduce((sum, bytes) => sum + bytes, asset.totalSizeBytes ?? 0);
-}
-
-async function growthOf(asset: Asset, { localName, size }: AssetFileEntry): Promise<number> {
-  if (!localName || !size) return 0;
-  const { ok, headers } = await fetch(downloadFileUrl(asset, localName), { method: "HEAD" });
-  return ok ? Number(headers.get("Content-Length") ?? size) - size : 0;
+/** Another program may have saved over its files since the library has counted them. */
+async function sizeNow({ id, totalSizeBytes = 0 }: Asset): Promise<number> {
+  try {
+    const { bytes } = await apiClient.get<{ bytes: number }>(`/api/models/${encodeURIComponent(id)}/size-on-disk`);
+    return bytes;
+  } catch {
+    return totalSizeBytes;
+  }
 }
 
 export function markChosen(button: HTMLElement, isChosen: boolean): void {

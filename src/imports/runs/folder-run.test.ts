@@ -35,6 +35,7 @@ test("a folder whose grouping is refused is passed over, and the next one is imp
   const { sentTo, fetchModels } = openImportPage({
     ...plan(2),
     "POST /api/scan-and-import": () => answers.shift()!,
+    "POST /api/scan-and-import/left-out": {},
     "GET /api/jobs/j2?withoutPlan=1": { status: "done", imported: 1, failed: 1, files },
   });
   await confirmPlan(["/one", "/two"]);
@@ -49,6 +50,7 @@ test("a folder whose grouping is refused is passed over, and the next one is imp
     "New 1 · Reused 0 · Ignored 0 · Needs review 0 · Failed 1Vase: can't be readLamp",
   );
   expect(textOf("import-progress")).toBe("[1/2] /one: Skipped (grouping may be wrong, cancelled by user)");
+  expect(sentTo("POST /api/scan-and-import/left-out")).toEqual([{ folderPath: "/one", collectionId: "p1" }]);
   expect(fetchModels).toHaveBeenCalled();
 });
 
@@ -69,6 +71,8 @@ test("Cancel stops the job once and begins no further folder; the receipt tells 
   expect(sentTo("POST /api/jobs/j1/cancel")).toHaveLength(1);
   expect(sentTo("POST /api/scan-and-import")).toHaveLength(1);
   expect(textOf("app-toast")).toBe("Stopped: 3 imported");
+  expect(textOf("import-progress")).toBe("Stopped: 3 imported\n[2/2] /two: Not processed");
+  expect(sentTo("POST /api/scan-and-import/left-out")).toMatchObject([{ folderPath: "/two" }]);
 });
 
 test("an import goes on when the dialog is closed or the connection is lost, and asks before the page is left", async () => {

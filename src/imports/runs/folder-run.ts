@@ -44,7 +44,10 @@ export async function runFolderImport(): Promise<void> {
     showImportReceipt(run.tally, { status, asksAgain: summary.kind !== "eagle-library" });
     const { imported, reused } = run.tally.counts;
     if (imported > 0) forgetKept();
-    if (run.refusals.length > 0) showFolderProgress(run.refusals.join("\n"), "warn"); // the receipt doesn't know of them
+    if (run.leftOut.length > 0) {
+      const stopped = run.isCancelled ? [translate("settings.stoppedMsg", imported)] : [];
+      showFolderProgress([...stopped, ...run.leftOut].join("\n"), "warn"); // the receipt doesn't know of them
+    }
     if (imported + reused > 0) await library.fetchModels();
   } catch (error) {
     reportFailedRun(error);
@@ -57,15 +60,18 @@ export async function runFolderImport(): Promise<void> {
 /** A folder that fails doesn't keep the next one out. */
 async function importInTurn(sources: readonly FolderSource[]): Promise<void> {
   for (const [index, source] of sources.entries()) {
-    run.isCancelled ||= run.isStopping;
-    if (run.isCancelled) return;
     run.position = sources.length > 1 ? `[${index + 1}/${sources.length}] ` : "";
     run.isLast = index === sources.length - 1;
+    run.isCancelled ||= run.isStopping;
+    if (run.isCancelled) {
+      await leaveOut(source.path, translate("importReceipt.outcome.pending"));
+      continue;
+    }
     try {
       await importSource(source);
     } catch (error) {
       if (error instanceof FailedImportJob) run.tally.add(error.job);
-      else run.tally.addFailure(source.path, failureReason(error));
+      else await nameFailed(source.path, failureReason(error));
       showFolderProgress(`${source.path}: ${failureReason(error)}`);
     }
   }
@@ -73,7 +79,7 @@ async function importInTurn(sources: readonly FolderSource[]): Promise<void> {
 
 async function importSource({ path, kind }: FolderSource): Promise<void> {
   if (kind === "invalid") {
-    run.tally.addFailure(path, translate("settings.importFailed"));
+    await nameFailed(path, translate("settings.importFailed"));
   } else if (kind === "eagle-library") {
     allowStop(null);
     showFolderProgress(run.position + translate("importUi.eagleLibraryDetected"));
@@ -91,16 +97,42 @@ async function importFolder(path: string): Promise<void> {
   let answer = await scanAndImport(path, {});
   if (answer.ambiguityWarning && !run.isStopping) {
     if (!(await confirmGrouping(path, answer))) {
-      const refusal = `${run.position}${path}: ${translate("modal.ambiguitySkipped")}`;
-      run.refusals.push(refusal);
-      showFolderProgress(refusal);
+      await leaveOut(path, translate("modal.ambiguitySkipped"));
       return;
     }
     if (!run.isStopping) answer = await scanAndImport(path, { confirmed: true });
   }
-  if (answer.jobId) run.tally.add(await followJob(answer.jobId, answer.totalGroups ?? 0));
-  else if (run.isStopping) run.isCancelled = true;
-  else run.tally.add(answer);
+  if (answer.jobId) {
+    run.tally.add(await followJob(answer.jobId, answer.totalGroups ?? 0));
+  } else if (run.isStopping) {
+    run.isCancelled = true;
+    await leaveOut(path, translate("importReceipt.outcome.pending"));
+  } else {
+    run.tally.add(answer);
+  }
+}
+
+/** By the user's word: at the question about its grouping, or by a stop. */
+async function leaveOut(path: string, why: string): Promise<void> {
+  const line = `${run.position}${path}: ${why}`;
+  run.leftOut.push(line);
+  showFolderProgress(line);
+  await addToHistory(path);
+}
+
+async function nameFailed(path: string, error: string): Promise<void> {
+  run.tally.addFailure(path, error);
+  await addToHistory(path, error);
+}
+
+/** Of a folder whose import never began the server knows nothing, but people clear disks by what the history names. */
+async function addToHistory(folderPath: string, error?: string): Promise<void> {
+  const request = { folderPath, error, ...run.destination };
+  try {
+    await untilAnswered(() => apiClient.post("/api/scan-and-import/left-out", request));
+  } catch {
+    // The results name it all the same.
+  }
 }
 
 /** A folder that is being imported already answers with its job, so asking twice does no harm. */
@@ -145,9 +177,8 @@ function requestFolderImportStop(): Promise<void> {
 
 async function confirmGrouping(path: string, answer: ScanAnswer): Promise<boolean> {
   const { rootHasModelFile, genericSubfolders = [] } = answer;
-  const isOneOfSeveral = run.position !== "";
   const reasons = [
-    ...(isOneOfSeveral ? [path] : []),
+    path,
     ...(rootHasModelFile ? [translate("modal.ambiguityReasonRootFile")] : []),
     ...(genericSubfolders.length > 0
       ? [translate("modal.ambiguityReasonGenericSubfolders", genericSubfolders.join("、"))]
@@ -173,8 +204,8 @@ function createRun() {
     jobId: null as string | null,
     /** Those of the folders before, which were chosen together with the current one. */
     earlierRuns: [] as string[],
-    /** Say which folders the user left out when asked about their grouping. */
-    refusals: [] as string[],
+    /** A line for each folder whose import never began, though nothing had failed. */
+    leftOut: [] as string[],
     isStopping: false,
     /** A stop that is on its way to the job. */
     stopRequest: null as Promise<void> | null,

@@ -48,7 +48,7 @@ for (const { what, result, notice, opensHistory } of endings) {
   });
 }
 
-test("a pasted picture, which lies on no disk, is sent by the page itself", async () => {
+test("a pasted picture, which lies on no disk, is sent by the page itself, with its tags", async () => {
   const answers = { "POST /api/assets/import-preflight": { preflight }, "POST /api/assets/import": { imported: 1 } };
   const { sentTo } = openImportPage(answers);
   desktop = installDesktopBridge({
@@ -56,9 +56,12 @@ test("a pasted picture, which lies on no disk, is sent by the page itself", asyn
     prepareLocalFileImport: () => Promise.reject(new Error("A selected file is no longer available.")),
   });
   await startLocalFileImport([new File(["png"], "image.png")]);
+  document.querySelector<HTMLInputElement>("#upload-tags-input")!.value = "工具，机械, home";
   press("preflight-confirm-btn");
   await vi.waitFor(() =>
-    expect(sentTo("POST /api/assets/import")).toMatchObject([{ files: [{ filename: "image.png" }] }]),
+    expect(sentTo("POST /api/assets/import")).toMatchObject([
+      { files: [{ filename: "image.png" }], tags: ["工具", "机械", "home"] },
+    ]),
   );
 });
 

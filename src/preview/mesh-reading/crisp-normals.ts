@@ -10,7 +10,15 @@ const LEAST_COSINE = Math.cos((SMOOTH_UP_TO_DEGREES * Math.PI) / 180);
 
 /** Joins equal vertices, which saves the graphics card most of its work, and gives each the normal that it needs. */
 export function shadeSurface({ positions, indices, normals }: Surface): ShadedSurface {
-  return normals ? joinVertices(positions, normals, indices) : withCrispNormals(positions, indices);
+  const hasNormals = normals?.length === positions.length && areDirections(normals);
+  return hasNormals ? joinVertices(positions, normals, indices) : withCrispNormals(positions, indices);
+}
+
+/** Some files name normals that they lack, which are no numbers then, or have only zeros for them: all would be one flat shape. */
+function areDirections(normals: Float32Array): boolean {
+  let sum = 0;
+  for (const value of normals) sum += Math.abs(value);
+  return sum > 0;
 }
 
 function joinVertices(positions: Float32Array, normals: Float32Array, indices: Surface["indices"]): ShadedSurface {

@@ -27,6 +27,15 @@ test("a round body is shaded as round, and one with edges keeps them", () => {
   expect(Math.max(...heights.map(Math.abs))).toBeCloseTo(0);
 });
 
+test("normals that the file lacks in part, or has only zeros for, are worked out", () => {
+  const positions = prism(4);
+  const without = pack(positions).normals;
+  const lacking = new Float32Array(positions.length).fill(1).fill(Number.NaN, 6);
+  for (const normals of [lacking, new Float32Array(positions.length), new Float32Array(3).fill(1)]) {
+    expect(packMeshes([{ name: "", positions, normals }]).meshes[0]!.normals).toEqual(without);
+  }
+});
+
 test("a large mesh comes with coarser forms that fill the same space", () => {
   const side = 400;
   const grid = Float32Array.from({ length: side * side * 3 }, (_, i) =>

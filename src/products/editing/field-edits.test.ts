@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { normalizeProductPackProperties } from "../../../common/product/product-record.ts";
-import { parseAttributes } from "./attributes-text.ts";
+import { describeAttributesProblem, parseAttributes } from "./attributes-text.ts";
 import { collectEdits, fieldText } from "./field-edits.ts";
 
 const record = normalizeProductPackProperties({
@@ -54,5 +54,19 @@ const attributes: [text: string, attributes: object | null][] = [
 for (const [text, expected] of attributes) {
   test(`${JSON.stringify(text)} is read as ${JSON.stringify(expected)}`, () => {
     expect(parseAttributes(text)).toEqual(expected);
+  });
+}
+
+const problems: [text: string, said: string][] = [
+  ["Material: PLA\n\n颜色 黑", "“颜色 黑”"],
+  ['["a"]', '“["a"]”'],
+  ['{"a": 1,}', "JSON"],
+  ["材质：PLA\ncolour=black\n", ""],
+  ['{"a": ""}', ""],
+];
+for (const [text, said] of problems) {
+  test(`${JSON.stringify(text)} is ${said ? "refused, and why is said" : "saved"}`, () => {
+    const problem = describeAttributesProblem(text);
+    expect([problem !== "", problem.includes(said)]).toEqual([said !== "", true]);
   });
 }

@@ -4,7 +4,7 @@ import { type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { icon } from "../../shell/icon-element.ts";
 import { showToast } from "../../shell/toast.ts";
 import { platformText } from "../platform-text.ts";
-import { parseAttributes } from "./attributes-text.ts";
+import { describeAttributesProblem } from "./attributes-text.ts";
 import type { EditedPart, TakenEdit } from "./edited-part.ts";
 import { collectEdits, fieldText } from "./field-edits.ts";
 
@@ -99,10 +99,8 @@ export function createFieldForm(saveButton: HTMLElement, onChange: () => void) {
     const unreadable = [...inputs.values()].find(({ validity }) => validity.badInput);
     if (unreadable) return !unreadable.reportValidity();
     if (!textOf("title")) return refuse("title", translate("productPreview.titleRequired"));
-    if (!parseAttributes(textOf("attributes"))) {
-      return refuse("attributes", translate("productPreview.attributesInvalid"));
-    }
-    return false;
+    const problem = describeAttributesProblem(textOf("attributes"));
+    return problem !== "" && refuse("attributes", problem);
   }
 
   function refuse(name: string, reason: string): true {
