@@ -27,6 +27,18 @@ test("without a session the page says how to get one, and nothing else", async (
   expect(await page.locator("#app-body").count()).toBe(0);
 });
 
+test("as many pages as a browser has connections for a site all work, also when the first one is closed", async () => {
+  const { page } = await program.openWindow();
+  const context = page.context();
+  for (let count = 1; count < 6; count++) await (await context.newPage()).goto(program.address());
+  for (const name of ["First news", "Second news"]) {
+    await program.addAsset(name, {});
+    for (const open of context.pages()) await open.locator(".asset-card", { hasText: name }).waitFor();
+    await context.pages()[0]!.close();
+  }
+  await context.close();
+});
+
 test("a comma in a number field is the decimal one, typed or pasted, unless it parts thousands", async () => {
   const counted = {
     "44,50": "44.50",

@@ -12,8 +12,8 @@ document.body.innerHTML = `<button id="settings-btn"></button><div id="settings-
     .map((name) => `<section class="sw-pane" data-cat="${name}"></section>`)
     .join(
       "",
-    )}<p id="settings-current-dir"></p><input id="settings-dir-input"><button id="settings-save-path-btn"></button>
-  <p id="settings-path-msg"></p><div id="asset-types-list"></div><div id="shortcuts-settings-list"></div></div></div>`;
+    )}<section><p id="settings-current-dir"></p><input id="settings-dir-input"><button id="settings-save-path-btn"></button>
+  <p id="settings-path-msg"></p></section><div id="asset-types-list"></div><div id="shortcuts-settings-list"></div></div></div>`;
 const byId = (id: string) => document.getElementById(id)!;
 const text = (id: string) => byId(id).textContent;
 const isOpen = () => !byId("settings-window").hidden;
@@ -27,15 +27,15 @@ const types = [
   { type: "3d_model", extensions: ["blend", "stl"], count: 2 },
   { type: "other", extensions: [], count: 0 },
 ];
-const ask = vi.fn(async (path: string, _request?: RequestInit) =>
-  Response.json(path === "/api/asset-types" ? { types } : { downloadsDir: "/library" }),
-);
+const answer = async (path: string, _request?: RequestInit) =>
+  Response.json(path === "/api/asset-types" ? { types } : { downloadsDir: "/library" });
+const ask = vi.fn(answer);
 initSettings();
 
 beforeEach(() => {
   vi.stubGlobal("fetch", ask);
   closeSettingsWindow();
-  ask.mockClear();
+  ask.mockReset().mockImplementation(answer);
 });
 
 test("the toolbar opens the first category that there is, and shows where the files lie", async () => {
@@ -46,14 +46,25 @@ test("the toolbar opens the first category that there is, and shows where the fi
   await vi.waitFor(() => expect(text("settings-current-dir")).toBe("Current storage directory: /library"));
 });
 
-test("nothing can be saved before what is stored is there", async () => {
-  const storage = document.querySelector<HTMLElement>('.sw-pane[data-cat="storage"]')!;
-  ask.mockRejectedValueOnce(new TypeError("Failed to fetch"));
-  byId("settings-btn").click();
-  await vi.waitFor(() => expect(text("app-toast")).toBe("Failed to fetch"));
-  expect(storage.inert).toBe(true);
-  byId("settings-btn").click();
-  await vi.waitFor(() => expect(storage.inert).toBe(false));
+test("a form can't be used before what is stored is there, and a late answer doesn't touch what was typed since", async () => {
+  const input = byId("settings-dir-input") as HTMLInputElement;
+  const isUsable = () => !input.closest("section")!.inert;
+  const openWithAnswer = (answer: Promise<Response>) => {
+    ask.mockImplementation(async (path) => (path === "/api/settings" ? answer : Response.json({})));
+    byId("settings-btn").click();
+  };
+  openWithAnswer(Promise.reject(new TypeError("Failed to fetch")));
+  await vi.waitFor(() => expect(text("app-toast")).toMatch(/can't be changed now \(Network error\)/));
+  expect(isUsable()).toBe(false);
+
+  let answerLate!: (response: Response) => void;
+  openWithAnswer(new Promise((done) => (answerLate = done)));
+  openWithAnswer(Promise.resolve(Response.json({ downloadsDir: "/library" })));
+  await vi.waitFor(() => expect(isUsable()).toBe(true));
+  input.value = "/new";
+  answerLate(Response.json({ downloadsDir: "/library" }));
+  await new Promise((done) => setTimeout(done));
+  expect(input.value).toBe("/new");
 });
 
 test("it stays closed while the browser's page can't be hidden", async () => {

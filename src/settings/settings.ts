@@ -1,9 +1,12 @@
 import { apiClient } from "../shell/api.ts";
-import { errorMessage } from "../shell/display-values.ts";
 import { byId } from "../shell/element.ts";
+import { failureReason } from "../shell/failure-reason.ts";
+import { translate } from "../shell/i18n.ts";
 import { showToast } from "../shell/toast.ts";
 import { initAboutPanel } from "./about-panel.ts";
-import { initAgentPane, refreshAgentPane, showAgentSettings } from "./agent/agent-pane.ts";
+import { initAgentPane, showAgentSettings } from "./agent/agent-pane.ts";
+import { showAiConfig } from "./agent/ai-config.ts";
+import { refreshMcpStatus } from "./agent/mcp-settings.ts";
 import { initAssetTypesPanel } from "./asset-types-panel.ts";
 import { initBrowserSites } from "./browser-sites-panel.ts";
 import { initPluginManager } from "./plugins/plugin-manager.ts";
@@ -12,6 +15,10 @@ import { initShortcutSettings } from "./shortcut-settings-panel.ts";
 import { initStoragePane, showStorageFolder } from "./storage-pane.ts";
 
 type StoredSettings = { downloadsDir: string } & Parameters<typeof showAgentSettings>[0];
+
+const NOTICE_MS = 8000;
+
+let openings = 0;
 
 /** Binds the window with its panes, and the toolbar's button, which also fills in what the server has stored. */
 export function initSettings(): void {
@@ -23,28 +30,39 @@ export function initSettings(): void {
   initShortcutSettings();
   initPluginManager();
   initAboutPanel();
-  byId("settings-btn")?.addEventListener("click", () => void openSettings());
+  byId("settings-btn")?.addEventListener("click", () => openSettings());
 }
 
-/** Opens the window with what the server has stored. A form that was saved before that is there would clear it. */
-export async function openSettings(category?: SettingsCategory): Promise<void> {
+/** Opens the window with what the server has stored. */
+export function openSettings(category?: SettingsCategory): void {
   void openSettingsWindow(category);
-  allowEditing(false);
+  openings += 1;
+  void refreshMcpStatus();
+  void fillForms(["save-ai-config-btn"], "/api/config/ai", showAiConfig);
+  void fillForms(
+    ["save-mcp-config-btn", "save-embed-config-btn", "settings-save-path-btn"],
+    "/api/settings",
+    showStoredSettings,
+  );
+}
+
+/** A form that was saved before what is stored stands in it would clear that: until then, nothing in it can be used. */
+async function fillForms<Stored>(saveButtons: string[], path: string, show: (stored: Stored) => void): Promise<void> {
+  const opening = openings;
+  const forms = saveButtons.flatMap((id) => byId(id)?.closest<HTMLElement>("section") ?? []);
+  if (forms.length === 0) return;
+  for (const form of forms) form.inert = true;
   try {
-    await Promise.all([loadStoredSettings(), refreshAgentPane()]);
-    allowEditing(true);
+    const stored = await apiClient.get<Stored>(path);
+    if (opening !== openings) return; // the window was opened anew, and what is typed there must stay
+    show(stored);
+    for (const form of forms) form.inert = false;
   } catch (error) {
-    showToast(errorMessage(error), "error");
+    if (opening === openings) showToast(translate("settings.notRead", failureReason(error)), "error", NOTICE_MS);
   }
 }
 
-function allowEditing(isAllowed: boolean): void {
-  const forms = document.querySelectorAll<HTMLElement>('#agent-pane-config, .sw-pane[data-cat="storage"]');
-  for (const form of forms) form.inert = !isAllowed;
-}
-
-async function loadStoredSettings(): Promise<void> {
-  const stored = await apiClient.get<StoredSettings>("/api/settings");
+function showStoredSettings(stored: StoredSettings): void {
   showStorageFolder(stored.downloadsDir);
   showAgentSettings(stored);
 }

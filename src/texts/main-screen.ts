@@ -89,6 +89,7 @@ export const mainScreen = {
     (count: Count) => `永久删除选中的 ${grouped(count)} 个素材？文件也会一并删除，且无法撤销。`,
   ],
   noneSelectedInTrash: ["None of the selected assets is in the trash.", "选中的素材都不在回收站中。"],
+  allSelectedInTrash: ["The selected assets are in the trash already.", "选中的素材已在回收站中。"],
   emptyTrashBtn: ["Empty trash", "清空回收站"],
   emptyTrashTitle: ["Empty trash", "清空回收站"],
   confirmEmptyTrash: [

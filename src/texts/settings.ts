@@ -5,6 +5,11 @@ export const settings = {
   "settings.loading": ["Loading…", "加载中…"],
   "settings.loadFailedPrefix": ["Failed to load: ", "加载失败："],
   "settings.saveFailed": ["Save failed", "保存失败"],
+  "settings.notRead": [
+    (reason: string) =>
+      `The stored settings couldn't be read, so they can't be changed now (${reason}). Close Settings, then open them again.`,
+    (reason: string) => `无法读取已保存的设置，因此暂时不能修改（${reason}）。请关闭设置，然后重新打开。`,
+  ],
 
   // storage folder and keys
   "settings.currentStorageDirPrefix": [

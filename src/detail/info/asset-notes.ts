@@ -1,4 +1,4 @@
-import { apiClient } from "../../shell/api.ts";
+import { ApiError, apiClient } from "../../shell/api.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
@@ -18,8 +18,8 @@ interface TypedNotes {
   asset: Asset;
   text: string;
   isSending?: boolean;
-  /** The server hasn't answered, so they are sent again. */
-  isDelayed?: boolean;
+  /** The server couldn't store what was typed here, and the user knows. */
+  hasFailed?: boolean;
 }
 
 /** What was typed and isn't stored yet, by the asset that it belongs to: the panel may show another one by then. */
@@ -34,14 +34,13 @@ export function bindAssetNotes(): void {
   field?.addEventListener("input", () => {
     const asset = findDetailAsset(detailApp.getCurrentModelId());
     if (!asset) return;
-    unsaved.set(asset.id, { asset, text: field.value });
-    clearTimeout(saveTimer);
-    saveTimer = setTimeout(saveNotesNow, PAUSE_MS);
+    unsaved.set(asset.id, { asset, text: field.value, hasFailed: unsaved.get(asset.id)?.hasFailed });
+    saveNotesIn(PAUSE_MS);
     showHint(translate("detail.editingHint"));
   });
   // The desktop's server no longer knows a page that goes, and not every browser asks it before.
   window.addEventListener("beforeunload", (event) => {
-    if ([...unsaved.values()].some(({ isDelayed }) => isDelayed)) event.preventDefault();
+    if ([...unsaved.values()].some(({ hasFailed }) => hasFailed)) event.preventDefault();
     saveWithPage();
   });
   window.addEventListener("pagehide", saveWithPage);
@@ -75,13 +74,18 @@ function saveWithPage(): void {
   saveNotes(sendWithPage);
 }
 
+function saveNotesIn(delayMs: number): void {
+  clearTimeout(saveTimer);
+  saveTimer = setTimeout(saveNotesNow, delayMs);
+}
+
 function saveNotes(send: typeof changeNotes): void {
   clearTimeout(saveTimer);
   for (const typed of unsaved.values()) if (!typed.isSending) void store(typed, send);
 }
 
 async function store(typed: TypedNotes, send: typeof changeNotes): Promise<void> {
-  const { asset, text } = typed;
+  const { asset, text, hasFailed } = typed;
   typed.isSending = true;
   updateAssetRecord(asset, { notes: text }); // even if the server refuses, the text stays where it is seen
   const isOpen = () => detailApp.getCurrentModelId() === asset.id;
@@ -92,14 +96,23 @@ async function store(typed: TypedNotes, send: typeof changeNotes): Promise<void>
     if (isOpen() && isNewest()) showHint(translate("detail.savedHint"), SAVED_HINT_MS);
   } catch (error) {
     if (isOpen() && isNewest()) showHint(translate("settings.saveFailed"));
-    if (!typed.isDelayed) showToast(errorMessage(error), "error");
-    if (hasNoAnswer(error)) {
-      Object.assign(typed, { isSending: false, isDelayed: true });
-      setTimeout(saveNotesNow, RETRY_MS);
+    if (!hasFailed) showToast(errorMessage(error), "error");
+    if (!isAssetGone(error)) {
+      Object.assign(typed, { isSending: false, hasFailed: true });
+      if (isServerAway(error)) saveNotesIn(RETRY_MS); // else they go with the next ones, or with the page
       return;
     }
   }
   if (isNewest()) unsaved.delete(asset.id);
+}
+
+function isAssetGone(error: unknown): boolean {
+  return error instanceof ApiError && error.status === 404;
+}
+
+/** It doesn't run, or it was started anew and this browser has to be let in again. */
+function isServerAway(error: unknown): boolean {
+  return hasNoAnswer(error) || (error instanceof ApiError && error.status === 401);
 }
 
 function changeNotes(asset: Asset, notes: string): Promise<unknown> {

@@ -19,7 +19,7 @@ let openId: string | null;
 let models: Asset[];
 let collections: Collection[];
 let requests: { call: string; body: Record<string, unknown> }[];
-/** Answers to come; what isn't listed is answered at once with an empty record. */
+/** Answers to come, as records or as they are; what isn't listed is answered at once with an empty record. */
 let answers: Record<string, () => Promise<unknown>>;
 
 beforeEach(() => {
@@ -32,7 +32,8 @@ beforeEach(() => {
   vi.stubGlobal("fetch", async (path: string, { method = "GET", body = "{}" }: RequestInit = {}) => {
     const call = `${method} ${path}`;
     requests.push({ call, body: JSON.parse(String(body)) });
-    return Response.json((await answers[call]?.()) ?? {});
+    const answer = await answers[call]?.();
+    return answer instanceof Response ? answer : Response.json(answer ?? {});
   });
   initDetail({
     ...standBy,
@@ -70,11 +71,14 @@ test("notes that were just typed are sent once, for their own asset, when anothe
   ]);
 });
 
-test("notes that the server couldn't take are shown and sent until it answers, those of other assets too", async () => {
+test("notes that the server couldn't take are shown and sent until it does, unless their asset is gone", async () => {
   vi.useFakeTimers();
-  const isLost = async () => Promise.reject(new TypeError("Failed to fetch"));
-  answers = { "PATCH /api/models/a": isLost, "PATCH /api/models/b": isLost };
-  for (const id of ["a", "b"]) {
+  answers = {
+    "PATCH /api/models/a": async () => Promise.reject(new TypeError("Failed to fetch")),
+    "PATCH /api/models/b": async () => Response.json({ error: "This browser isn't known." }, { status: 401 }),
+    "PATCH /api/models/c": async () => Response.json({ error: "Asset not found." }, { status: 404 }),
+  };
+  for (const id of ["a", "b", "c"]) {
     openDetail(id);
     type("model-notes", `for ${id}`);
     await vi.advanceTimersByTimeAsync(1000);

@@ -126,13 +126,13 @@ function hasMore(): boolean {
   return (app.getCurrentPage() - 1 + loaded.pageCount) * LIBRARY_PAGE_SIZE < app.getServerTotal();
 }
 
-/** Whether the list answers what is asked for now; it may still be on its way. */
+/** Whether the loaded assets, or the results in their place, answer what is asked for now. */
 export function isListCurrent(): boolean {
   return !loaded.question || app.getSearchOverride() !== null || loaded.question === currentQuestion();
 }
 
 /** All that decides which assets are listed, in which order. */
-function currentQuestion(): string {
+export function currentQuestion(): string {
   return `${app.getActiveView().type} ${buildModelQuery(app.getFilterState(), 1)}`;
 }
 

@@ -46,6 +46,10 @@ export function getSearchOverride(): Asset[] | null {
   return ownSearch?.results ?? null;
 }
 
+export function isOwnSearchUnderWay(): boolean {
+  return ownSearch !== null && ownSearch.results === null;
+}
+
 /** From now on the loaded assets are listed again. */
 export function endOwnSearch(): void {
   ownSearch = null;
@@ -78,14 +82,15 @@ export async function runNaturalLanguageSearch(text: string): Promise<void> {
 export async function runSemanticSupplement(text: string): Promise<void> {
   const search = beginOwnSearch();
   const query = new URLSearchParams({ q: text, limit: String(MAX_SEMANTIC_RESULTS) });
-  try {
-    const { results, count } = await apiClient.get<SemanticAnswer>(`/api/search/semantic?${query}`);
-    if (!results || search !== ownSearch) return;
-    showResults(search, results, count);
-    showSearchHint(translate("search.semanticSupplementMsg", count ?? results.length));
-  } catch {
-    // It was only an attempt to find more.
+  const answer = await apiClient.get<SemanticAnswer>(`/api/search/semantic?${query}`).catch(() => null);
+  if (search !== ownSearch) return;
+  if (!answer?.results) {
+    endOwnSearch(); // it was only an attempt to find more
+    return;
   }
+  const { results, count } = answer;
+  showResults(search, results, count);
+  showSearchHint(translate("search.semanticSupplementMsg", count ?? results.length));
 }
 
 /** Lists these assets, with the reason above them. Those that are deleted meanwhile leave the list. */

@@ -3,7 +3,13 @@ import { matchesShortcut } from "../../shell/commands/shortcut-registry.ts";
 import { byId, setHidden } from "../../shell/element.ts";
 import { topLayer } from "../../shell/overlays/layers.ts";
 import { isNaturalLanguageQuery } from "./natural-language.ts";
-import { bindOwnSearch, endOwnSearch, runNaturalLanguageSearch, runSemanticSupplement } from "./own-search.ts";
+import {
+  bindOwnSearch,
+  endOwnSearch,
+  isOwnSearchUnderWay,
+  runNaturalLanguageSearch,
+  runSemanticSupplement,
+} from "./own-search.ts";
 import { bindSearchEvents } from "./search-events.ts";
 
 const TYPING_PAUSE_MS = 300;
@@ -27,7 +33,9 @@ let app: Pick<
 > = standBy;
 /** What stands in the box, as it was typed. */
 let currentText = "";
+/** Set while the pause in typing is awaited. */
 let pendingRun: ReturnType<typeof setTimeout> | undefined;
+let lastRun: Promise<void> | undefined;
 
 export function initSearch(given: typeof app): void {
   app = given;
@@ -44,8 +52,21 @@ export function showSearchText(): void {
   showClearButton();
 }
 
+/** Whether what was typed has yet to be searched, or its results are on their way. */
+export function isSearchUnderWay(): boolean {
+  return pendingRun !== undefined || isOwnSearchUnderWay();
+}
+
+/** Waits for the pause in typing no longer. Done when the results are listed. */
+export async function searchNow(): Promise<void> {
+  if (pendingRun !== undefined) {
+    dropPendingRun();
+    lastRun = runSearch(currentText);
+  }
+  await lastRun;
+}
+
 async function runSearch(text: string): Promise<void> {
-  if (text !== currentText) return;
   if (isNaturalLanguageQuery(text)) {
     await runNaturalLanguageSearch(text);
     return;
@@ -84,16 +105,21 @@ function typeText(text: string): void {
   app.setSearchQuery(text);
   showClearButton();
   endOwnSearch();
-  clearTimeout(pendingRun);
+  dropPendingRun();
   const pauseMs = isNaturalLanguageQuery(text) ? QUESTION_PAUSE_MS : TYPING_PAUSE_MS;
-  pendingRun = setTimeout(() => void runSearch(text), pauseMs);
+  pendingRun = setTimeout(() => void searchNow(), pauseMs);
+}
+
+function dropPendingRun(): void {
+  clearTimeout(pendingRun);
+  pendingRun = undefined;
 }
 
 function clearSearch(): void {
   const box = searchBox();
   if (box) box.value = "";
   currentText = "";
-  clearTimeout(pendingRun);
+  dropPendingRun();
   app.setSearchQuery("");
   showClearButton();
   endOwnSearch();

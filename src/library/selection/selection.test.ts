@@ -77,7 +77,7 @@ test("Select All does what it says: it takes the rest of the list, and then lets
   expect([text("select-all-btn"), libraryStore.selectedIds.size]).toEqual(["Select All", 0]);
 });
 
-test("Delete asks, purges in the trash only, and keeps the selection when it fails", async () => {
+test("Delete asks, takes only what is in the trash there and the rest elsewhere, and keeps what it doesn't delete", async () => {
   const answerYes = async () => {
     document.getElementById("batch-delete-btn")!.click();
     const yes = await vi.waitUntil(() => document.querySelector<HTMLElement>("#dlg-overlay:not([hidden]) .btn-danger"));
@@ -94,11 +94,14 @@ test("Delete asks, purges in the trash only, and keeps the selection when it fai
   expect(libraryStore.selectedIds.size).toBe(1);
 
   libraryStore.setFilter({ scope: { type: "all", id: null } });
+  document.getElementById("batch-delete-btn")!.click();
+  expect(text("app-toast")).toBe("The selected assets are in the trash already.");
+  toggleSelection("b");
   await answerYes();
   await vi.waitFor(() => expect(fetchModels).toHaveBeenCalledTimes(1));
   expect(ask.mock.calls.map(([, request]) => JSON.parse(String(request?.body)))).toEqual([
     { action: "purge", ids: ["a"] },
-    { action: "delete", ids: ["a"] },
+    { action: "delete", ids: ["b"] },
   ]);
-  expect([libraryStore.selectedIds.size, closeRightPanel.mock.calls.length]).toEqual([0, 1]);
+  expect([[...libraryStore.selectedIds], closeRightPanel.mock.calls.length]).toEqual([["a"], 1]);
 });

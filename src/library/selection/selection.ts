@@ -8,7 +8,7 @@ import { isShown } from "../../shell/overlays/visibility.ts";
 import { showToast } from "../../shell/toast.ts";
 import { bindNewProjectDialog } from "../collections/new-project.ts";
 import { markCardSelected } from "../grid/asset-card.ts";
-import { isListCurrent } from "../listing/fetch.ts";
+import { isListThere, waitForList } from "./awaited-list.ts";
 import { hideMovePopup, initMovePopup } from "./move-popup.ts";
 import { initSelectionSummary, syncRightPanelToSelection } from "./selection-summary.ts";
 
@@ -55,12 +55,14 @@ export function clearSelection(): void {
 
 /** Selects all that is listed and nothing else, or nothing when all of it is selected: what the button says. */
 export async function toggleSelectAll(): Promise<void> {
-  // A search that was just typed is awaited; its own request may overtake the first one.
-  for (let tries = 0; tries < 3 && !isListCurrent(); tries++) await app.fetchModels(1);
-  if (!isListCurrent()) return;
   const selected = app.getSelectedIds();
   const wasAllSelected = isAllSelected();
   selected.clear(); // what was selected elsewhere is out of sight, and "Delete" would take it too
+  if (!wasAllSelected && !isListThere()) {
+    updateBatchBar();
+    const isThere = await waitForList(app);
+    if (!isThere || selected.size > 0) return; // the user has gone on meanwhile
+  }
   if (!wasAllSelected) for (const { id } of app.getSortedFiltered()) selected.add(id);
   updateBatchBar();
 }
@@ -106,9 +108,9 @@ async function deleteSelected(): Promise<void> {
   const selected = app.getSelectedIds();
   if (selected.size === 0) return;
   const isTrash = app.getActiveView().type === "trash";
-  const ids = isTrash ? selectedInTrash() : [...selected];
+  const ids = selectedOnThisSide(isTrash);
   if (ids.length === 0) {
-    showToast(translate("noneSelectedInTrash"), "warning");
+    showToast(translate(isTrash ? "noneSelectedInTrash" : "allSelectedInTrash"), "warning");
     return;
   }
   const question = translate(isTrash ? "confirmPurgeSelected" : "confirmDeleteModels", ids.length);
@@ -120,14 +122,14 @@ async function deleteSelected(): Promise<void> {
     showToast(translate("selection.deleteFailedPrefix") + errorMessage(error), "error");
     return;
   }
-  selected.clear();
+  for (const id of ids) selected.delete(id);
   app.closeRightPanel(); // it shows what has just been deleted
   updateBatchBar();
   await app.fetchModels();
 }
 
-/** What was selected elsewhere stays selected here. */
-function selectedInTrash(): string[] {
-  const selected = app.getSelectedIds();
-  return app.getTrashModels().flatMap(({ id }) => (selected.has(id) ? [id] : []));
+/** What was selected in the trash can't be moved there, nor what was selected elsewhere be purged: it stays selected. */
+function selectedOnThisSide(isTrash: boolean): string[] {
+  const trashedIds = new Set(app.getTrashModels().map(({ id }) => id));
+  return [...app.getSelectedIds()].filter((id) => trashedIds.has(id) === isTrash);
 }

@@ -1,11 +1,11 @@
 import { byId } from "../../shell/element.ts";
 import { createTabs } from "../../shell/tabs.ts";
 import { renderAgentTools } from "./agent-tools-panel.ts";
-import { initAiConfig, showAiConfig } from "./ai-config.ts";
+import { initAiConfig } from "./ai-config.ts";
 import { initApiKey, showApiKey } from "./api-key.ts";
 import { initAutonomySettings } from "./autonomy-settings.ts";
 import { initEmbeddingSettings, showEmbeddingSettings } from "./embedding-settings.ts";
-import { initMcpSettings, refreshMcpStatus } from "./mcp-settings.ts";
+import { initMcpSettings } from "./mcp-settings.ts";
 
 let areToolsListed = false;
 
@@ -27,13 +27,6 @@ export function initAgentPane(): void {
   initEmbeddingSettings();
   initAutonomySettings();
   initMcpSettings();
-}
-
-/** Reads again what doesn't stand in the settings that were just read. */
-export async function refreshAgentPane(): Promise<void> {
-  if (!byId("agent-pane-config")) return;
-  void refreshMcpStatus();
-  await showAiConfig();
 }
 
 export function showAgentSettings(

@@ -37,10 +37,7 @@ export function initAiConfig(): void {
 }
 
 /** Shows what is stored, as far as the server says; the key stays there. */
-export async function showAiConfig(): Promise<void> {
-  const stored = await apiClient.get<{ aiEndpoint?: string; aiModel?: string; aiApiKeySet?: boolean }>(
-    "/api/config/ai",
-  );
+export function showAiConfig(stored: { aiEndpoint?: string; aiModel?: string; aiApiKeySet?: boolean }): void {
   field("endpoint").value = stored.aiEndpoint ?? "";
   field("model").value = stored.aiModel || "llama3";
   field("apikey").value = "";

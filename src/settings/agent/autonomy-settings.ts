@@ -60,6 +60,7 @@ function createAutonomyPanel() {
   function open(): void {
     dialog.open(close);
     say("");
+    weights.restoreMemoryWeights();
     void loadPolicySettings();
   }
 
@@ -74,7 +75,6 @@ function createAutonomyPanel() {
     const own = settings.filter(({ tool_pattern }) => !builtinAgentTools.some(({ tool }) => tool === tool_pattern));
     const none = el("p", { className: "hint" }, translate("autonomySettings.noCustomRules"));
     custom.replaceChildren(...(own.length > 0 ? own.map(customRow) : [none]));
-    weights.restoreMemoryWeights();
   }
 
   function builtinRow(known: (typeof builtinAgentTools)[number], settings: readonly AutonomySetting[]): HTMLElement {

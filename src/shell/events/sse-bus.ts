@@ -39,7 +39,7 @@ function follow(): void {
   if (isFollowing) return;
   isFollowing = true;
   if (!otherPages) {
-    connectEventStream(); // browsers on other computers have no locks
+    followWhileSeen();
     return;
   }
   otherPages.addEventListener("message", ({ data: { event, status } }) => {
@@ -48,11 +48,33 @@ function follow(): void {
     else if (source && lastStatus) otherPages.postMessage({ status: lastStatus });
   });
   otherPages.postMessage({}); // a new page asks how the stream stands
-  void navigator.locks.request("server-events", () => {
+  document.addEventListener("resume", waitForTurn);
+  waitForTurn();
+}
+
+/** Browsers reach other computers without locks. There, a page only keeps a connection while it can be seen. */
+function followWhileSeen(): void {
+  const followOrLeave = () => (document.hidden ? leaveStream() : connectEventStream());
+  document.addEventListener("visibilitychange", followOrLeave);
+  followOrLeave();
+}
+
+function waitForTurn(): void {
+  const frozen = new AbortController();
+  const { signal } = frozen;
+  // Browsers freeze pages that nobody looks at: one that kept its turn would leave the others without news.
+  document.addEventListener("freeze", () => frozen.abort(), { once: true });
+  const followUntilFrozen = () => {
     if (lastStatus) announceStatus("disconnected"); // nobody has listened since the last page went
     connectEventStream();
-    return new Promise(() => {}); // kept until this page goes, too
-  });
+    return new Promise<void>((endTurn) => {
+      signal.addEventListener("abort", () => {
+        leaveStream();
+        endTurn();
+      });
+    });
+  };
+  navigator.locks.request("server-events", { signal }, followUntilFrozen).catch(() => {}); // frozen before its turn
 }
 
 function takeStatus(status: StreamStatus): void {
@@ -78,6 +100,14 @@ function connectEventStream(): void {
     clearTimeout(reconnectTimer);
     reconnectTimer = setTimeout(connectEventStream, RECONNECT_DELAY_MS);
   };
+}
+
+/** What happens from now on is missed: whoever hears "connected" again has to read anew. */
+function leaveStream(): void {
+  clearTimeout(reconnectTimer);
+  source?.close();
+  source = null;
+  announceStatus("disconnected");
 }
 
 function announceStatus(status: StreamStatus): void {
