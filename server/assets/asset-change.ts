@@ -1,4 +1,5 @@
 import type { EventActor } from "../../common/asset-events.ts";
+import { isPlainRecord } from "../../common/exact-record.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
 import type { WriteMetadata } from "../db/metadata-sidecar.ts";
@@ -26,6 +27,8 @@ export interface AssetChange {
   sidecarsLast?: boolean;
   /** The action of the row in the audit trail. */
   audit?: string;
+  /** Whether the asset's files are as before: then that row doesn't list them once more. */
+  leavesFiles?: boolean;
   /** The assets on which somebody has worked, when `audit` says nothing of them. */
   workedOn?: readonly string[];
   /** The row that is kept of a plug-in's writes; its own `before` and `after` take the place of those above. */
@@ -38,15 +41,28 @@ export interface AssetChange {
  * statement that makes the change raises it too, so that neither can stand without the other.
  */
 export function recordAssetChange(services: ChangeServices, change: AssetChange): void {
-  const { actor, resource = "models", id, before, after, audit, workedOn = [], pluginAudit, event } = change;
+  const { actor, resource = "models", id, before, after, audit, leavesFiles = false, pluginAudit, event } = change;
   if (!change.sidecarsLast) writeSidecars(services, change);
-  if (audit) services.auditLog(actor, audit, resource, id, before, after);
-  noteWork(services, workedOn, actor);
+  if (audit) {
+    const [former, latest] = [before, after].map((state) => toAuditedState(state, leavesFiles));
+    services.auditLog(actor, audit, resource, id, former, latest);
+  }
+  noteWork(services, change.workedOn ?? [], actor);
   if (pluginAudit) {
     services.recordPluginAssetWrite({ actor, resource, resourceId: id, before, after, ...pluginAudit });
   }
   if (event) services.emitEvent(event.type, actor, null, event.payload);
   if (change.sidecarsLast) writeSidecars(services, change);
+}
+
+/**
+ * What the audit trail keeps of an asset. It is never shortened, and an asset may list thousands of files, and as many again
+ * in each of its saved versions.
+ */
+export function toAuditedState(state: unknown, leavesFiles: boolean): unknown {
+  if (!isPlainRecord(state)) return state;
+  const { versions, files, ...others } = state;
+  return leavesFiles ? others : { ...others, files };
 }
 
 /**

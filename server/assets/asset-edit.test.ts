@@ -3,6 +3,8 @@ import { openAssetLibrary } from "../../testing/asset-library.ts";
 import { addAsset } from "../../testing/assets.ts";
 import { listAuditLog } from "../core/logs.ts";
 import { editAsset } from "./asset-edit.ts";
+import { trashAsset } from "./trash/asset-trashing.ts";
+import { restoreAsset } from "./trash/trash.ts";
 
 test("a tag that an outside assistant has added while an edit waited for it stays", () => {
   const library = openAssetLibrary();
@@ -13,11 +15,16 @@ test("a tag that an outside assistant has added while an edit waited for it stay
   expect(edited.tags).toEqual(["theirs", "mine"]);
 });
 
-test("the audit trail keeps what an edit can change, and not the list of files each time", () => {
+test("the audit trail lists no files for changes that leave them alone", () => {
   const library = openAssetLibrary();
-  addAsset(library.db, { id: "a", notes: "old", files: [{ name: "a.stl", localName: "a.stl", downloaded: true }] });
-  expect(editAsset(library, library.getModelById("a")!, { notes: "new" }).files).toHaveLength(1);
-  const [entry] = listAuditLog(library.db, { limit: 1 });
-  expect(entry).toMatchObject({ before: { notes: "old" }, after: { notes: "new" } });
-  expect(JSON.stringify(entry)).not.toContain("a.stl");
+  const files = [{ name: "a.stl", localName: "a.stl", downloaded: true }];
+  addAsset(library.db, { id: "a", notes: "old", files, versions: [{ id: "1", name: "v1", files }] });
+  const read = () => library.getModelById("a")!;
+  expect(editAsset(library, read(), { notes: "new" })).toMatchObject({ files, versions: [{ files }] });
+  trashAsset(library, read());
+  restoreAsset(library, read());
+  const entries = listAuditLog(library.db, { limit: 9 });
+  expect(entries.map(({ action }) => action)).toEqual(["RESTORE", "DELETE", "UPDATE"]);
+  expect(entries.at(-1)).toMatchObject({ before: { notes: "old" }, after: { notes: "new" } });
+  expect(JSON.stringify(entries)).not.toContain("a.stl");
 });

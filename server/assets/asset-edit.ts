@@ -58,11 +58,11 @@ export function editAsset(
   recordAssetChange(library, {
     actor,
     id,
-    // The audit trail is kept for ever, and no edit changes the files, of which there may be thousands.
-    before: { ...before, files: undefined },
-    after: { ...after, files: undefined },
+    before,
+    after,
     audit: "UPDATE",
-    pluginAudit: { operation: "UPDATE_MODEL", before, after, metadata: { fields } },
+    leavesFiles: true,
+    pluginAudit: { operation: "UPDATE_MODEL", metadata: { fields } },
     event: { type: "model.updated", payload: { id, fields } },
     sidecarsOf: [id],
     sidecarsLast: true,

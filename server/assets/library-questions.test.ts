@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { addAsset } from "../../testing/assets.ts";
 import { createLibraryFolder, createTestFolder } from "../../testing/folders.ts";
 import { libraryOptions } from "../../testing/library.ts";
 import { openLibrary } from "../db/library.ts";
@@ -24,6 +25,20 @@ test("a library that is too large for the event loop is listed alike, with the c
     const answers = await Promise.all([ask(), ask(), ask()]);
     for (const answer of answers) expect(String(answer)).toBe(JSON.stringify(listModels(query)));
   }
+  db.close();
+});
+
+test("one asset with thousands of files keeps nobody waiting, however few there are", async () => {
+  const db = await openLibrary(libraryOptions(createTestFolder()));
+  const files = Array.from({ length: 30_000 }, (_, index) => ({
+    name: `${index}.stl`,
+    localName: `kit/parts/${index}.stl`,
+  }));
+  addAsset(db, { id: "kit", versions: [{ id: "1", name: "v1", files }] });
+  const order: string[] = [];
+  setImmediate(() => order.push("others"));
+  await askLibraryForJson(db, "listModels", {}).then(() => order.push("answer"));
+  expect(order).toEqual(["others", "answer"]);
   db.close();
 });
 

@@ -10,6 +10,8 @@ type Answer<Asked extends Question> = ReturnType<LibraryAnswers[Asked]>;
 
 /** So many are looked through in a few milliseconds, which is less than it takes to ask a thread. */
 const MAX_ASSETS_READ_AT_ONCE = 5_000;
+/** One asset alone may take longer: it lists its files, and as many again in each saved version. These are some thousand. */
+const MAX_LIST_BYTES_READ_AT_ONCE = 1_000_000;
 
 /** A second thread answers short questions while the first is busy with a long one. */
 const THREADS = 2;
@@ -27,17 +29,7 @@ export async function askLibrary<Asked extends Question>(
   ...input: Input<Asked>
 ): Promise<Answer<Asked>> {
   const library = openOnce(db);
-  return library.isSmall() ? library.answer(question, input) : askThread(db, question, ...input);
-}
-
-/** The same for what takes long in a small library, too: one asset may have a hundred thousand files. */
-export async function askThread<Asked extends Question>(
-  db: Database,
-  question: Asked,
-  ...input: Input<Asked>
-): Promise<Answer<Asked>> {
-  const library = openOnce(db);
-  if (db.memory) return library.answer(question, input);
+  if (library.isSmall()) return library.answer(question, input);
   return (await library.inThread((run) => run("answer", db.name, question, input))) as Answer<Asked>;
 }
 
@@ -62,12 +54,20 @@ function openOnce(db: Database) {
 function openForQuestions(db: Database) {
   const answers = createLibraryAnswers(db);
   const readLastRow = db.prepare<[], number | null>("SELECT MAX(rowid) FROM models").pluck();
+  const findLongList = db.prepare<object>(`
+    SELECT 1 FROM models
+    WHERE octet_length(files) > @bytes OR octet_length(versions) > @bytes
+    LIMIT 1
+  `);
   const threads = Array.from({ length: THREADS }, createThread);
   return { isSmall, answer, inThread };
 
   /** Only this very connection sees a library in memory. */
   function isSmall(): boolean {
-    return db.memory || (readLastRow.get() ?? 0) <= MAX_ASSETS_READ_AT_ONCE;
+    return (
+      db.memory ||
+      ((readLastRow.get() ?? 0) <= MAX_ASSETS_READ_AT_ONCE && !findLongList.get({ bytes: MAX_LIST_BYTES_READ_AT_ONCE }))
+    );
   }
 
   function answer<Asked extends Question>(question: Asked, input: Input<Asked>): Answer<Asked> {

@@ -4,7 +4,7 @@ import { type ModelPatch, normalizeModelPatch } from "../../common/asset-contrac
 import type { EventActor } from "../../common/asset-events.ts";
 import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../common/exact-record.ts";
 import { Failure } from "../../common/failure.ts";
-import { type ChangeServices, recordAssetChange } from "../assets/asset-change.ts";
+import { type ChangeServices, recordAssetChange, toAuditedState } from "../assets/asset-change.ts";
 import { writeAssetFields } from "../assets/asset-edit.ts";
 import type { AssetServices } from "../assets/asset-services.ts";
 import { findCollection } from "../assets/collections/collections.ts";
@@ -56,9 +56,10 @@ export function undoAuditEntry(library: Library, wantedId: string, actor: EventA
     actor,
     id,
     before: entry.after ?? entry.before,
-    after: { sourceAuditId: auditId, sourceAction, restored: model },
+    after: { sourceAuditId: auditId, sourceAction, restored: toAuditedState(model, true) },
     sidecarsOf: [id],
     audit: "AGENT_UNDO",
+    leavesFiles: true,
     event: { type: "agent.action_undone", payload: { auditId, modelId: id, sourceAction } },
   });
   return { ok: true, auditId, sourceAction, model };

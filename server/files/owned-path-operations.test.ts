@@ -1,9 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, symlinkSync } from "node:fs";
+import fs, { existsSync, mkdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createLibraryFolder, createTestFolder, putFile } from "../../testing/folders.ts";
-import { metadataPath, ownedPath, removeOwnedPath } from "./owned-path-operations.ts";
+import { replaceCalls } from "../../testing/system-calls.ts";
+import { checkRemoval, metadataPath, ownedPath, removeOwnedPath } from "./owned-path-operations.ts";
 
 const REFUSED = { code: "OWNED_PATH_REFUSED", statusCode: 400 };
 
@@ -48,6 +49,14 @@ for (const [obstacle, create] of Object.entries(obstacles)) {
     expect(existsSync(file)).toBe(true);
   });
 }
+
+test("a folder may be removed however many files it has", () => {
+  const root = createTestFolder();
+  mkdirSync(join(root, "asset"));
+  const names = Array.from({ length: 100_001 }, (_, index) => `${index}.stl`);
+  replaceCalls(fs, { readdirSync: () => names }); // to make them would take long
+  expect(() => checkRemoval(root, "asset", true)).not.toThrow();
+});
 
 test("a sidecar is named by an id that every file system takes", () => {
   const { dirs } = createLibraryFolder();

@@ -2,8 +2,6 @@ import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from "node:path";
 import { removeWhenFree } from "./held-files.ts";
 
-/** A project may have 250,000 files, and as many again in each of its saved versions. */
-const MAX_ENTRIES = 5_000_000;
 const MAX_DEPTH = 64;
 const RESERVED_DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
 
@@ -46,9 +44,9 @@ export function checkRemoval(root: string, name: unknown, recursive: boolean | u
   const target = ownedPath(root, name);
   if (!recursive) return;
   const pending = [{ path: target, depth: 0 }];
-  for (let visited = 1; pending.length > 0; visited++) {
+  while (pending.length > 0) {
     const { path, depth } = pending.pop()!;
-    if (visited > MAX_ENTRIES || depth > MAX_DEPTH) throw refused();
+    if (depth > MAX_DEPTH) throw refused();
     const entry = inspect(path);
     if (!entry) continue;
     if (!entry.isDirectory() && !entry.isFile()) throw refused();

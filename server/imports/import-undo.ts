@@ -1,6 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
+import { toAuditedState } from "../assets/asset-change.ts";
 import type { LibraryFolders } from "../assets/places/asset-places.ts";
 import { type AssetSince, runOutsideWorkJob } from "../assets/places/outside-work.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
@@ -42,7 +43,7 @@ export async function undoImport(services: UndoServices, run: StoredImportRun, a
   );
   for (const asset of trashed) {
     services.writeMetadata(asset);
-    services.auditLog(actor, "IMPORT_UNDO", "models", asset.id, asset, null);
+    services.auditLog(actor, "IMPORT_UNDO", "models", asset.id, toAuditedState(asset, true), null);
     services.emitEvent("model.deleted", actor, null, { id: asset.id, importRunId: run.runId, softDelete: true });
     await nextTurn(); // a large import takes seconds, in which others want answers
   }

@@ -1,11 +1,8 @@
 import type { Database } from "better-sqlite3";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
-import { askLibrary, askThread } from "../library-questions.ts";
+import { askLibrary } from "../library-questions.ts";
 import { type LibraryFolders, pathOfPlace } from "./asset-places.ts";
 import { findPlaceUsers } from "./place-users.ts";
-
-/** So many are looked for in a few milliseconds. */
-const MAX_PLACES_AT_ONCE = 1000;
 
 /** Whether nobody uses a place, or only those who are about to lose it. */
 type IsUnused = (place: OwnedTarget, isLeaving?: (assetId: string) => boolean) => boolean;
@@ -22,8 +19,7 @@ export async function withPlaceUsers<Result>(
   const { changed, stop } = watchPlaces(db);
   try {
     const { downloads, covers, images } = DIRS;
-    const ask = places.length > MAX_PLACES_AT_ONCE ? askThread : askLibrary;
-    const users = await ask(db, "findPlaceUsers", { downloads, covers, images }, places);
+    const users = await askLibrary(db, "findPlaceUsers", { downloads, covers, images }, places);
     return await work(function isUnused(place, isLeaving = () => false) {
       const path = pathOfPlace(place);
       for (const id of users.get(path) ?? []) if (!changed.has(id) && !isLeaving(id)) return false;

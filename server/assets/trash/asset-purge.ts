@@ -8,11 +8,12 @@ import { syncFolders } from "../../files/disk-sync.ts";
 import { hasUnendedRemovals } from "../../files/whole-removal.ts";
 import { createJobRunner } from "../../files/worker-jobs.ts";
 import type { AssetServices } from "../asset-services.ts";
-import { askThread } from "../library-questions.ts";
+import { askLibrary } from "../library-questions.ts";
 import type { LibraryFolders } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
 import { requireSeenDisk } from "../places/storage-disk.ts";
 import { dropNotes } from "../unfinished-notes.ts";
+import { createFolderSearch } from "./contained-places.ts";
 import type { RemovalJobs } from "./removal-worker.ts";
 
 export interface PurgeLibrary extends Pick<AssetServices, "deleteMetadata"> {
@@ -41,6 +42,7 @@ const inTurn = oneAtATime();
 /** An asset may have thousands of files, on a slow disk: a removal that is broken off would leave half of them. */
 const removeFiles = createJobRunner<RemovalJobs>("server/assets/trash/removal-worker", {
   timeoutMs: 24 * 60 * 60 * 1000,
+  heapMib: 2048, // all files are listed before the first one goes
 });
 
 /** Removes assets of the trash for good, with their files, their sidecars and their rows. Others have their turn meanwhile. */
@@ -94,17 +96,20 @@ async function removeAssetFiles(
   { purged, failures }: { purged: Set<string>; failures: Map<string, Error> },
 ): Promise<void> {
   const { downloads, covers, images } = library.DIRS;
-  const assets = await askThread(library.db, "listPurgedPlaces", { downloads, covers, images }, ids);
+  const dirs = { downloads, covers, images };
+  const assets = await askLibrary(library.db, "listPurgedPlaces", dirs, ids);
   const giveWay = createTurnTaking();
   const allPlaces = [...assets.values()].flatMap(({ places }) => places);
   await withPlaceUsers(library, allPlaces, async (isUnused) => {
     for (const [id, { places, asset }] of assets) {
       await giveWay();
       const isLeaving = (user: string) => user === id || purged.has(user);
-      const unused = places.filter((place) => isUnused(place, isLeaving));
+      const folders = places.filter((place) => place.recursive && isUnused(place, isLeaving));
+      const liesInOne = createFolderSearch(folders); // nobody uses what is in there, and it may be thousands of files
+      const unused = places.filter((place) => liesInOne(place) || isUnused(place, isLeaving));
       try {
         requireSeenDisk(downloads);
-        await removeFiles("removePlaces", unused, asset);
+        await removeFiles("removePlaces", dirs, unused, asset);
         purged.add(id);
         dropNotes(library.DIRS, id); // those of its import may still be there, held by a virus scanner then
         removeSidecar(library, id);

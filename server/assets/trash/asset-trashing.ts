@@ -30,6 +30,7 @@ export function trashAsset(
     after: null,
     sidecarsOf: [id],
     audit: "DELETE",
+    leavesFiles: true,
     pluginAudit: { operation: "DELETE_MODEL" },
     event: { type: "model.deleted", payload: { id, name } },
   });

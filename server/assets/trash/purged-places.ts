@@ -15,14 +15,17 @@ import {
   readEntries,
 } from "../places/asset-places.ts";
 import type { ListedAsset } from "../places/unlisted-files.ts";
-import { placesOfVersions } from "../versions/kept-files.ts";
+import { foldersOfVersions, type KeptVersions } from "../versions/kept-files.ts";
 
 export interface PurgedPlaces {
   places: OwnedTarget[];
-  asset: ListedAsset;
+  asset: PurgedAsset;
 }
 
-/** Everything that the library keeps for each of the assets; older ones have files outside of their folder, too. */
+/** The files of its saved versions are no places yet: nobody else uses them, and there may be hundreds of thousands. */
+export type PurgedAsset = ListedAsset & KeptVersions;
+
+/** What the library keeps for each of the assets; older ones have files outside of their folder, too. */
 export function listPurgedPlaces(
   { db, DIRS }: { db: Database; DIRS: LibraryFolders },
   ids: readonly string[],
@@ -30,15 +33,16 @@ export function listPurgedPlaces(
   const picturesOf = findPictures(DIRS, new Set(ids));
   return new Map(
     readAssets(db, ids).map((asset) => {
+      const { source, addedAt, versions } = asset;
       const folder = placeOfFolder(DIRS, asset);
       const places = [
         ...(folder ? [folder, ...placesOfArchives(folder, asset)] : []),
         ...placesOfPictures(DIRS, asset),
         ...placesOfCopies(DIRS, asset, listDownloadedRows(db, asset.id)),
-        ...placesOfVersions(DIRS, asset),
+        ...foldersOfVersions(DIRS, asset),
         ...(picturesOf.get(asset.id) ?? []),
       ];
-      return [asset.id, { places, asset: { source: asset.source, addedAt: asset.addedAt } }];
+      return [asset.id, { places, asset: { source, addedAt, folder: asset.folder, versions } }];
     }),
   );
 }

@@ -1,7 +1,11 @@
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { endRemovals, removeOwnedPaths } from "../../files/whole-removal.ts";
 import { answerJobs } from "../../files/worker-jobs.ts";
-import { type ListedAsset, spareOthersFiles } from "../places/unlisted-files.ts";
+import type { LibraryFolders } from "../places/asset-places.ts";
+import { spareOthersFiles } from "../places/unlisted-files.ts";
+import { filesOfVersions } from "../versions/kept-files.ts";
+import { createFolderSearch } from "./contained-places.ts";
+import type { PurgedAsset } from "./purged-places.ts";
 
 const JOBS = { removePlaces, endRemovals };
 
@@ -10,6 +14,8 @@ export type RemovalJobs = typeof JOBS;
 answerJobs(JOBS);
 
 /** Looks for others' files only now: they go on saving while thousands of assets go. */
-function removePlaces(places: readonly OwnedTarget[], asset: ListedAsset): void {
-  removeOwnedPaths(spareOthersFiles(places, asset));
+function removePlaces(dirs: LibraryFolders, places: readonly OwnedTarget[], asset: PurgedAsset): void {
+  const going = spareOthersFiles([...places, ...filesOfVersions(dirs, asset)], asset);
+  const goesAnyway = createFolderSearch(going);
+  removeOwnedPaths(going.filter((place) => !goesAnyway(place)));
 }

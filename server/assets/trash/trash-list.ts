@@ -7,10 +7,10 @@ export function listTrash(db: Database): ThinAssetRecord[] {
   return rows.map(toAsset);
 }
 
-/** Null for an asset that is live or gone. */
+/** Without its saved versions, which may list hundreds of thousands of files. Null for an asset that is live or gone. */
 export function findTrashed(db: Database, id: string): ThinAssetRecord | null {
   const row = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ? AND deleted = 1").get(id);
-  return row ? toAsset(row) : null;
+  return row ? toAsset({ ...row, versions: null }) : null;
 }
 
 const toAsset = (row: ModelRow) => rowToModel(row, { thin: true });

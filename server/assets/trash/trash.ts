@@ -29,6 +29,7 @@ export function restoreAsset(
     after,
     sidecarsOf: [id],
     audit: "RESTORE",
+    leavesFiles: true,
     pluginAudit: {
       operation: "RESTORE_MODEL",
       before: { deleted: true, deletedAt: before.deletedAt, version: before.version },

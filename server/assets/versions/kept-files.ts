@@ -15,6 +15,9 @@ const OWN_ID = /^[\da-f]{8}-/;
 /** Other programs take no path of any length. */
 const MAX_NAME_LENGTH = 40;
 
+/** What tells where they are. */
+export type KeptVersions = Pick<ModelRow, "folder" | "versions">;
+
 /** Where the files of a saved version are kept, relative to the downloads folder. */
 export function folderOfVersion(
   { folder }: AssetPlace,
@@ -29,18 +32,24 @@ export function nameInVersion({ localName }: FileEntry): string {
   return join(sep, String(localName ?? "").replaceAll("\\", sep)).slice(1);
 }
 
-/** Everything that is kept of an asset's saved versions. Earlier releases kept nothing. */
-export function placesOfVersions(
-  { downloads: root }: LibraryFolders,
-  asset: Pick<ModelRow, "folder" | "versions">,
-): OwnedTarget[] {
+/** The folders that are kept of an asset's saved versions. Earlier releases kept nothing. */
+export function foldersOfVersions({ downloads: root }: LibraryFolders, asset: KeptVersions): OwnedTarget[] {
+  return listVersions(asset).map(({ folder }) => ({ root, name: folder, recursive: true }));
+}
+
+/** The files in these folders: there may be hundreds of thousands. */
+export function filesOfVersions({ downloads: root }: LibraryFolders, asset: KeptVersions): OwnedTarget[] {
+  return listVersions(asset).flatMap(({ folder, files }) => {
+    const names = listOf(files).map((entry) => nameInVersion(recordOrEmpty(entry)));
+    return names.filter(Boolean).map((name) => ({ root, name: join(folder, name) }));
+  });
+}
+
+function listVersions(asset: KeptVersions): { folder: string; files: unknown }[] {
   return parseArr(asset.versions).flatMap((version) => {
     const { id, name, files } = recordOrEmpty(version);
     if (typeof id !== "string" || typeof name !== "string" || !OWN_ID.test(id)) return [];
-    const folder = folderOfVersion(asset, { id, name });
-    const names = listOf(files).map((entry) => nameInVersion(recordOrEmpty(entry)));
-    const kept = names.filter(Boolean).map((file) => ({ root, name: join(folder, file) }));
-    return [{ root, name: folder, recursive: true }, ...kept];
+    return [{ folder: folderOfVersion(asset, { id, name }), files }];
   });
 }
 

@@ -231,6 +231,18 @@ test("an asset indexed in place goes without the user's files", async () => {
   ]);
 });
 
+test("what is kept of an asset's saved versions goes, also out of a folder that another asset uses", async () => {
+  const { db, ask, put, inDownloads } = await startTrash();
+  const versions = [{ id: "0a1b2c3d-1", name: "v1", files: [file("a.stl")] }];
+  addAsset(db, { id: "a", ...trashed, folder: "kit", files: [file("a.stl")], versions });
+  addAsset(db, { id: "b", folder: "kit", files: [file("b.stl")] });
+  const own = ["kit/a.stl", "kit/versions/0a1b2c3d_v1/a.stl"];
+  const others = ["kit/b.stl", "kit/versions/0a1b2c3d_v1/saved by a slicer.3mf"];
+  for (const name of [...own, ...others]) put(name);
+  expect((await ask("DELETE /api/trash/a")).status).toBe(200);
+  expect([...own, ...others].map(inDownloads)).toEqual([false, false, true, true]);
+});
+
 test("emptying the trash passes over what it can't remove, and sweeps stray rows", async () => {
   const { db, DIRS, ask, put, inDownloads, events } = await startTrash();
   for (const id of ["a", "b", "linked"]) {
