@@ -73,6 +73,7 @@ export const lifecycle: Operations & ThisType<MakerWorld> = {
 
   _addHeaderButton() {
     const button = el("button", { id: "mwp-header-btn", type: "button", className: "icon-btn" }, "🐼");
+    button.dataset.repeated = "false"; // the second half of a double click doesn't close what the first has opened
     nameButton(button, this._t("makerworld.headerBtnTitle"));
     const highlight = (colour: string) => () => {
       button.style.color = colour;

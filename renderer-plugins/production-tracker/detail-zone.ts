@@ -144,6 +144,7 @@ function findZone(): HTMLElement | null {
   const zone = document.getElementById("pt-zone");
   if (zone || !place) return zone;
   const created = el("section", { id: "pt-zone" });
+  created.dataset.repeated = "false"; // the second half of a double click doesn't take a state back
   place.prepend(created);
   return created;
 }

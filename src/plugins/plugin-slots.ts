@@ -68,7 +68,7 @@ function createButton(
   const look = label ? "btn btn-quiet btn-small" : "icon-btn";
   const button = el(
     "button",
-    { type: "button", className: `${look} ${className}`, title: tooltip || name },
+    { type: "button", className: `${look} ${className}`, title: tooltip || name, "data-repeated": true },
     ...content,
   );
   button.addEventListener("click", async () => {

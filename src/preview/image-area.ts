@@ -1,4 +1,4 @@
-import { byId, setHidden } from "../shell/element.ts";
+import { byId, el, setHidden } from "../shell/element.ts";
 import { translate } from "../shell/i18n.ts";
 
 /*
@@ -20,18 +20,17 @@ export function isImageAreaShown(): boolean {
  * when it can't be read. The label says what it is, if need be.
  */
 export async function showPicture(source: string, isWanted: () => boolean = () => true, label = ""): Promise<boolean> {
-  const picture = byId<HTMLImageElement>("viewer-thumb-img");
-  if (!picture) return false;
   const request = ++requests;
   removeMediaElement();
-  picture.hidden = false;
-  picture.src = source;
+  // A new element: one that shows a picture already answers for that one in Firefox, though the next can't be read.
+  const picture = el("img", { id: "viewer-thumb-img", alt: "", draggable: false, src: source });
   try {
     await picture.decode();
   } catch (error) {
     if (request === requests) throw error;
   }
   if (request !== requests || !isWanted()) return false;
+  byId("viewer-thumb-img")?.replaceWith(picture);
   openImageArea(label);
   return true;
 }

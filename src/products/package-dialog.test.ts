@@ -8,8 +8,9 @@ const byId = <Kind extends HTMLElement = HTMLInputElement>(id: string) => docume
 
 const selected = new Set(["model", "photo"]);
 const openDetailById = vi.fn(async () => true);
+const clearSelection = vi.fn();
 const answer = vi.fn((_body: object) => Response.json({ ok: true, result: { assetId: "new", linkedCount: 1 } }));
-initProductPackage({ ...standBy, getSelectedIds: () => selected, openDetailById });
+initProductPackage({ ...standBy, getSelectedIds: () => selected, openDetailById, clearSelection });
 
 beforeEach(() => {
   vi.clearAllMocks();
@@ -57,4 +58,21 @@ test("a mistake or a failure keeps the dialog open with all that was typed", asy
   await vi.waitFor(() => expect(document.getElementById("app-toast")?.textContent).toMatch(/disk full/));
   expect([byId("product-package-overlay").hidden, byId("pp-title").value]).toEqual([false, "Lamp"]);
   await vi.waitFor(() => expect(byId<HTMLButtonElement>("pp-confirm").disabled).toBe(false));
+});
+
+test("a late answer leaves alone what the user has begun since: another package, and its selection", async () => {
+  let answerLate = () => {};
+  const isLate = new Promise<void>((resolve) => (answerLate = resolve));
+  vi.stubGlobal("fetch", async () => {
+    await isLate;
+    return answer({});
+  });
+  create({ "pp-title": "Lamp" });
+  byId("pp-cancel").click();
+  window.openProductPackageModal!();
+  byId("pp-title").value = "Vase";
+  answerLate();
+  await vi.waitFor(() => expect(document.getElementById("app-toast")?.textContent).toMatch(/created/));
+  expect([byId("product-package-overlay").hidden, byId("pp-title").value]).toEqual([false, "Vase"]);
+  expect([clearSelection, openDetailById].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 });

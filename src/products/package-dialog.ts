@@ -70,12 +70,12 @@ async function sendPackage(): Promise<void> {
     return;
   }
   const { assetId, linkedCount } = answer.result;
-  close?.();
-  app.clearSelection();
+  const isAwaited = close?.(); // else what is selected and open by now belongs to what the user does next
+  if (isAwaited) app.clearSelection();
   await app.fetchModels();
   const linked = linkedCount > 0 ? translate("productPackage.linkedCountSuffix", linkedCount) : "";
   showToast(translate("productPackage.createdToast", linked));
-  await openAsset(assetId, app);
+  if (isAwaited) await openAsset(assetId, app);
 }
 
 /** Only what was filled in. */

@@ -1,21 +1,67 @@
-import { expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
 import { ignoreSecondClicks } from "./double-click.ts";
+import { el } from "./element.ts";
 
-const targets = {
-  "a button": { html: "<button><i></i></button>", heard: [1, 3] },
-  "a button that goes on step by step": { html: "<button data-repeated><i></i></button>", heard: [1, 2, 3] },
-  "the backdrop of a dialog": { html: '<div class="overlay"><i></i></div>', heard: [1, 3] },
-  "anything else": { html: "<div><i></i></div>", heard: [1, 2, 3] },
-};
+document.body.innerHTML = "<button id='own'></button>";
+const [button] = document.querySelectorAll("button");
 ignoreSecondClicks();
-for (const [name, { html, heard }] of Object.entries(targets)) {
-  test(`of three quick clicks on ${name}, ${heard.length} are heard`, () => {
-    const clicks: number[] = [];
-    document.body.innerHTML = html;
-    document.body.firstElementChild!.addEventListener("click", (event) => clicks.push((event as MouseEvent).detail));
-    for (const detail of [1, 2, 3]) {
-      document.querySelector("i")!.dispatchEvent(new MouseEvent("click", { bubbles: true, detail }));
-    }
-    expect(clicks).toEqual(heard);
+let heard: string[];
+beforeEach(() => {
+  document.body.replaceChildren();
+  heard = [];
+});
+
+/** Puts an element into the page, which tells of what it hears. */
+function show(element: HTMLElement, name = "target"): HTMLElement {
+  for (const type of ["click", "keydown"]) element.addEventListener(type, () => heard.push(name));
+  document.body.append(element);
+  return element;
+}
+
+function click(element: Element, detail: number): boolean {
+  return element.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail }));
+}
+
+const targets: Record<string, { make: () => HTMLElement; heard: number }> = {
+  "a button of the document": { make: () => button!, heard: 2 },
+  "a button that the page has made": { make: () => el("button"), heard: 2 },
+  "one that goes on step by step": { make: () => el("button", { "data-repeated": true }), heard: 3 },
+  "one of a plug-in": { make: () => document.createElement("button"), heard: 3 },
+  "anything else": { make: () => el("div"), heard: 3 },
+};
+for (const [name, { make, heard: count }] of Object.entries(targets)) {
+  test(`of three quick clicks on ${name}, ${count} are heard`, () => {
+    const target = show(make());
+    for (const detail of [1, 2, 3]) click(target, detail);
+    expect(heard).toHaveLength(count);
   });
 }
+
+test("a plug-in can have its own second clicks ignored, but for some of its buttons", () => {
+  document.body.innerHTML = '<div data-repeated="false"><button></button><p data-repeated><button></button></p></div>';
+  const [toggle, next] = document.querySelectorAll("button");
+  const clicks = [toggle!, next!].map((target) => [1, 2].filter((detail) => click(target, detail)).length);
+  expect(clicks).toEqual([1, 2]);
+});
+
+test("the second half doesn't hit what the first has uncovered or opened", () => {
+  const card = show(el("div"), "card");
+  const dialog = el("div", { role: "dialog", "aria-modal": true }, "Are you sure?");
+  click(show(el("button"), "opener"), 1);
+  show(dialog, "dialog");
+  click(dialog, 2);
+  click(dialog, 1);
+  dialog.remove();
+  click(card, 2);
+  expect(heard).toEqual(["opener", "dialog"]);
+});
+
+test("a held Enter presses once, and still makes lines in a text", () => {
+  for (const [name, target] of Object.entries({ button: el("button"), field: el("input"), text: el("textarea") })) {
+    show(target, name);
+    for (const repeat of [false, true]) {
+      target.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, repeat }));
+    }
+  }
+  expect(heard).toEqual(["button", "field", "text", "text"]);
+});

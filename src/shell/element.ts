@@ -10,6 +10,8 @@ type ElementProperties<Name extends ElementName> = Partial<
   [attribute: `${"data" | "aria"}-${string}`]: string | number | boolean;
 };
 
+const madeButtons = new WeakSet<Element>();
+
 /** Makes an element with its properties and children. Texts stay texts, whatever they contain. */
 export function el<Name extends ElementName>(
   name: Name,
@@ -17,6 +19,7 @@ export function el<Name extends ElementName>(
   ...children: Child[]
 ): HTMLElementTagNameMap[Name] {
   const element = document.createElement(name);
+  if (name === "button") madeButtons.add(element);
   for (const [key, value] of Object.entries(properties)) {
     if (value === undefined) continue;
     if (key.includes("-") || key === "role" || key === "style") element.setAttribute(key, String(value));
@@ -24,6 +27,11 @@ export function el<Name extends ElementName>(
   }
   element.append(...children.filter(isShown).map((child) => (typeof child === "number" ? String(child) : child)));
   return element;
+}
+
+/** Plug-ins put buttons of their own into the page. */
+export function isMadeHere(button: Element): boolean {
+  return madeButtons.has(button);
 }
 
 /** An element that the page document is known to have. */

@@ -36,6 +36,7 @@ export function createDrawer(plugin: MakerWorld): HTMLElement {
   );
   box.setAttribute("aria-labelledby", title.id);
   const overlay = el("div", { id: "mwp-overlay", className: "overlay", hidden: true }, box);
+  overlay.dataset.repeated = "false"; // the second half of a double click does nothing, but for the page numbers
   onClickBeside(overlay, () => plugin._close());
   keepTabInside(overlay);
   followWithFocus(overlay, box);

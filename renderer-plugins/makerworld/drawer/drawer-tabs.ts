@@ -57,13 +57,15 @@ export function createSearchTab(plugin: MakerWorld): HTMLElement {
   );
 
   function createPages(id: string): HTMLElement {
-    return el("div", {
+    const pages = el("div", {
       id,
       className: "mwp-pages",
       role: "group",
       ariaLabel: t("makerworld.pages"),
       hidden: true,
     });
+    pages.dataset.repeated = "true";
+    return pages;
   }
 }
 

@@ -27,9 +27,8 @@ test("what was begun in a dialog closes it later, unless it has been opened anew
   dialog.open();
   const close = dialog.closeLater();
   dialog.close();
+  expect(close()).toBe(false);
   dialog.open();
-  close();
-  expect(dialog.isOpen()).toBe(true);
-  dialog.closeLater()();
-  expect(dialog.isOpen()).toBe(false);
+  expect([close(), dialog.isOpen()]).toEqual([false, true]);
+  expect([dialog.closeLater()(), dialog.isOpen()]).toEqual([true, false]);
 });

@@ -27,10 +27,17 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
   });
   return { open, close, isOpen, closeLater };
 
-  /** For after a request: gives what closes the dialog, unless it has been opened anew by then. */
-  function closeLater(): () => void {
+  /**
+   * For after a request: gives what closes the dialog. It answers false when the user has closed it before; by then it may
+   * have been opened anew, and stays.
+   */
+  function closeLater(): () => boolean {
     const opening = openings;
-    return () => opening === openings && close();
+    return () => {
+      const isStillOpen = isOpen() && opening === openings;
+      if (isStillOpen) close();
+      return isStillOpen;
+    };
   }
 
   function open(firstControl?: HTMLElement | null): void {
