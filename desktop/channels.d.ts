@@ -9,6 +9,7 @@ export type RequestChannel =
   | "prepare-productpack-import"
   | "execute-productpack-import"
   | "cancel-productpack-import"
+  | "upload-asset-file"
   | "retry-download-import"
   | "open-in-slicer"
   | "detect-slicers"

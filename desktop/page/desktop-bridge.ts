@@ -41,6 +41,10 @@
       onProductPackImportProgress: subscription("productpack-import-progress"),
     }),
 
+    ...part("upload-asset-file", {
+      uploadAssetFile: (assetId: string, file: File) => request("upload-asset-file")(assetId, fileEntries([file])[0]),
+    }),
+
     ...part("retry-download-import", {
       onFileDownloaded: subscription("file-downloaded"),
       onFileDownloadFailed: subscription("file-download-failed"),

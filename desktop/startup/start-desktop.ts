@@ -15,6 +15,7 @@ import { undoUnfinishedExports } from "../exports/unfinished-exports.ts";
 import { setupExtensionIPC } from "../extensions.ts";
 import { createFileGrants, type DesktopFolders } from "../file-grants.ts";
 import { setupFolderPickers } from "../folder-pickers.ts";
+import { setupAssetFileUpload } from "../imports/asset-file-upload.ts";
 import { removeLeftoverStaging } from "../imports/leftover-staging.ts";
 import { createLocalApi } from "../imports/local-api.ts";
 import { setupLocalFileImportIPC } from "../imports/local-file-import.ts";
@@ -56,6 +57,7 @@ const SETUPS: readonly ((context: DesktopContext) => void)[] = [
   setupExtensionIPC,
   setupLocalFileImportIPC,
   setupProductPackImportIPC,
+  setupAssetFileUpload,
   setupExportIPC,
   setupPluginIPC,
 ];

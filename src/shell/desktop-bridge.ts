@@ -94,6 +94,8 @@ interface LocalFileImport {
   /** Takes the operation's id while it prepares, afterwards the ticket's. */
   cancelLocalFileImport(id: string): Promise<DesktopAnswer & { phase?: string }>;
   onLocalFileImportProgress(callback: (progress: LocalFileImportProgress) => void): Unsubscribe;
+  /** Adds a file that lies on a disk to an asset, and answers what `/api/models/:id/upload` does. */
+  uploadAssetFile<Answer>(assetId: string, file: File): Promise<Answer>;
 }
 
 interface ProductPackImport {

@@ -83,6 +83,25 @@ test("an upload that ends after another asset was opened changes only its own as
   expect([cards(), previewed.mock.calls]).toEqual([[], []]);
 });
 
+test("in the desktop's window, the desktop sends what lies on a disk", async () => {
+  const uploadAssetFile = vi.fn(async (_assetId: string, { name }: File) => {
+    if (name === "broken.stl") throw new Error("ENOSPC");
+    return { success: true, localName: "a_scan.stl" };
+  });
+  const getPathForFile = ({ name }: File) => (name === "made.stl" ? "" : `/models/${name}`);
+  const desktop = installDesktopBridge({ getPathForFile, uploadAssetFile: uploadAssetFile as never });
+  drop("broken.stl", "scan.stl", "made.stl");
+  await vi.waitUntil(() => answers.has("made.stl"));
+  expect(toast()).toBe("Upload failed. Please try again.");
+  expect(uploadAssetFile.mock.calls.map(([id, { name }]) => [id, name])).toEqual([
+    ["a", "broken.stl"],
+    ["a", "scan.stl"],
+  ]);
+  expect(previewed.mock.calls.map(([url]) => url)).toEqual(["/downloads/kit/a_scan.stl"]);
+  await answer("made.stl", { success: true, localName: "a_made.stl" });
+  desktop.remove();
+});
+
 test("a file that is elsewhere can only be downloaded", async () => {
   cards()[0]!.querySelector<HTMLElement>(".open")!.click();
   document.querySelector<HTMLElement>("#file-list .cut")!.click();

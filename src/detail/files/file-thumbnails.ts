@@ -1,5 +1,6 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { fnv1aHex } from "../../../common/text-hash.ts";
+import { longestRenderMs } from "../../preview/covers/large-model.ts";
 import { renderThumbnail } from "../../preview/covers/thumb-renderer.ts";
 import { apiClient } from "../../shell/api.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
@@ -8,7 +9,7 @@ import { el } from "../../shell/element.ts";
 import { fileDisplayName, fileExtension, fileKey, filePreviewUrl } from "../asset-files.ts";
 import { sortIntoLanes } from "./thumbnail-lanes.ts";
 
-const RENDER_LIMIT_MS = 60_000;
+const LONGEST_RENDER_MS = 60_000;
 const MAX_WAIT_FOR_IDLE_MS = 4000;
 /** For browsers that don't say when they are idle. */
 const PAUSE_MS = 1500;
@@ -72,7 +73,8 @@ async function renderFileThumbnail(
 }
 
 async function drawInTime(asset: Asset, file: AssetFileEntry, signal: AbortSignal): Promise<string | null> {
-  const limit = AbortSignal.any([signal, AbortSignal.timeout(RENDER_LIMIT_MS)]);
+  const limitMs = longestRenderMs(Number(file.size) || 0, LONGEST_RENDER_MS);
+  const limit = AbortSignal.any([signal, AbortSignal.timeout(limitMs)]);
   const limitReached = new Promise<null>((resolve) => limit.addEventListener("abort", () => resolve(null)));
   const drawing = renderThumbnail(filePreviewUrl(asset, file)!, fileExtension(file), undefined, limit);
   try {

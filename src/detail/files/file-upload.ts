@@ -10,12 +10,6 @@ import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset, noteAddedFile, preferSlicerFile } from "../shown-asset.ts";
 
-/**
- * What the desktop's window sends passes through the program, in texts of a limited length: files of the first size always
- * fit, and none much above the second.
- */
-const WINDOW_LIMITS = { sure: 36 * 1024 * 1024, most: 100 * 1024 * 1024 };
-
 interface UploadAnswer {
   success?: boolean;
   localName?: string;
@@ -35,16 +29,16 @@ async function uploadDetailFile(file: File, asset = openAsset()): Promise<void> 
     if (isStillOpen) loadModelPreview(downloadFileUrl(asset, localName));
   } else if (duplicate) {
     showToast(translate("detail.uploadDuplicateToast", dupeOfName || translate("modal.none")), "error");
-  } else if (desktopBridge() && file.size > WINDOW_LIMITS.sure) {
-    showToast(translate("importUi.fileTooLargeSkipped", file.name, Math.round(file.size / 1e6)), "error");
   } else {
     showToast(translate("detail.uploadFailedToast"), "error");
   }
 }
 
 async function sendFile(assetId: string, file: File): Promise<UploadAnswer> {
-  if (desktopBridge() && file.size > WINDOW_LIMITS.most) return {};
   try {
+    // Requests of the desktop's window can't hold large files. What lies on no disk was made by a web page, and is small.
+    const bridge = desktopBridge();
+    if (bridge?.getPathForFile(file)) return await bridge.uploadAssetFile<UploadAnswer>(assetId, file);
     const path = `/api/models/${encodeURIComponent(assetId)}/upload?filename=${encodeURIComponent(file.name)}`;
     return await apiClient.postFile<UploadAnswer>(path, file);
   } catch {

@@ -99,8 +99,51 @@ test("large models are pictured one after another", async () => {
   await vi.advanceTimersByTimeAsync(20_000);
   expect(ends).toHaveLength(1);
   ends[0]!(null);
-  await vi.advanceTimersByTimeAsync(1000);
+  await vi.advanceTimersByTimeAsync(5000);
   expect(ends).toHaveLength(2);
   ends[1]!(null);
   await vi.advanceTimersByTimeAsync(5000);
+});
+
+test("the picture of a large model gives way to the viewer, and is made later", async () => {
+  const giant = { ...createModel("giant"), files: [{ name: "", localName: "g.stl", downloaded: true, size: 1e9 }] };
+  initAutoCover({ ...standBy, getModels: () => [giant], isRpOpen: () => isPanelOpen });
+  vi.mocked(renderThumbnail).mockImplementation((_url, _extension, _size, signal) => {
+    return new Promise((resolve) => signal!.addEventListener("abort", () => resolve(null)));
+  });
+  scheduleAutoCovers(null);
+  await vi.advanceTimersByTimeAsync(60_000); // a slow computer may take so long
+  vi.mocked(renderThumbnail).mockResolvedValue("data:image/jpeg;base64,AA==");
+  isPanelOpen = true;
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(apiClient.patch).not.toHaveBeenCalled();
+  isPanelOpen = false;
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(apiClient.patch).toHaveBeenCalledTimes(1);
+});
+
+test("a large model waits for the other tabs, and keeps no small one waiting", async () => {
+  const large = {
+    ...createModel("large"),
+    files: [{ name: "", localName: "l.stl", downloaded: true, size: 200_000_000 }],
+  };
+  initAutoCover({ ...standBy, getModels: () => [large, createModel("small")] });
+  let takeTurn = () => {};
+  const request = (_name: string, work: () => Promise<void>) => {
+    return new Promise<void>((resolve) => {
+      takeTurn = () => resolve(work());
+    });
+  };
+  vi.stubGlobal("navigator", { locks: { request } });
+  vi.mocked(renderThumbnail).mockResolvedValue("data:image/jpeg;base64,AA==");
+  scheduleAutoCovers(null);
+  await vi.advanceTimersByTimeAsync(15_000);
+  const covered = () => vi.mocked(apiClient.patch).mock.calls.map(([path]) => path);
+  expect(covered()).toEqual(["/api/models/small/cover"]);
+  known.large = { cover: "other-tab.jpg" };
+  vi.mocked(renderThumbnail).mockClear();
+  takeTurn();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(renderThumbnail).not.toHaveBeenCalled();
+  vi.unstubAllGlobals();
 });

@@ -1,20 +1,17 @@
 import type { PreviewKind } from "../../../common/format-capabilities.ts";
-import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { formatRegistry } from "../../shell/assets/format-registry.ts";
-import type { Asset } from "../../shell/assets/library-records.ts";
 import { delay } from "../../shell/delay.ts";
 import { el } from "../../shell/element.ts";
 import { previewUrlExtension } from "../preview-address.ts";
 import { needsPageCover } from "./cover-need.ts";
 import { autoCoverSize, type CoverSource, pickCoverSource } from "./cover-source.ts";
+import { LARGE_MODEL_BYTES, longestRenderMs } from "./large-model.ts";
 import { drawInSquare } from "./picture-in-square.ts";
 import { renderThumbnail } from "./thumb-renderer.ts";
 
 const WORKERS = 4;
-/** Such a file takes nearly four times its size in memory. */
-const LARGE_BYTES = 100 * 1024 * 1024;
 const LOOK_EVERY_MS = 10_000;
 const PATIENCE_MS = 2000;
 const LONGEST_RENDER_MS = 30_000;
@@ -22,10 +19,8 @@ const LONGEST_WAIT_FOR_IDLE_MS = 5000;
 
 /** The server converts one such file after the other: asked for together, good ones would wait for damaged ones in vain. */
 const CONVERTED_BY_SERVER: readonly unknown[] = ["backend_cad", "vector"] satisfies PreviewKind[];
-const inTurn = oneAtATime();
 
 let app: Pick<AppContext, "getModels" | "isRpOpen" | "onCoverDone"> = standBy;
-let isRunning = false;
 let isPaused = false;
 /** One that has given no picture won't give a better one until the next start. */
 const triedIds = new Set<string>();
@@ -46,37 +41,69 @@ export function scheduleAutoCovers(library: HTMLElement | null): void {
   };
   // What scrolls lies inside of it, and such events don't rise by themselves.
   library?.addEventListener("scroll", pause, { passive: true, capture: true });
-  setInterval(() => void runAutoCoverPass(), LOOK_EVERY_MS);
+  const runPass = createPass(WORKERS, (source) => !isCostly(source), atOnce);
+  const runCostlyPass = createPass(1, isCostly, inTurnOfAllTabs);
+  setInterval(() => {
+    void runPass();
+    void runCostlyPass();
+  }, LOOK_EVERY_MS);
 }
 
-/** Makes covers for the loaded assets that have none, a few at a time and only when the page has nothing else to do. */
-async function runAutoCoverPass(): Promise<void> {
-  if (isRunning) return;
-  isRunning = true;
-  const waiting = app.getModels().filter((asset) => !asset.cover && !triedIds.has(asset.id) && pickCoverSource(asset));
-  const work = async () => {
-    for (let asset = waiting.shift(); asset; asset = waiting.shift()) await coverOneAsset(asset);
+interface WaitingAsset {
+  assetId: string;
+  source: CoverSource;
+}
+
+type InTurn = (work: () => Promise<void>) => Promise<void>;
+
+/** Answers a function that makes covers for the loaded assets that have none, from those sources that the pass takes. */
+function createPass(workers: number, takes: (source: CoverSource) => boolean, inTurn: InTurn): () => Promise<void> {
+  let isRunning = false;
+  return async () => {
+    if (isRunning) return;
+    isRunning = true;
+    const waiting = app.getModels().flatMap((asset) => {
+      const source = asset.cover || triedIds.has(asset.id) ? null : pickCoverSource(asset);
+      return source && takes(source) ? [{ assetId: asset.id, source }] : [];
+    });
+    const work = async () => {
+      for (let next = waiting.shift(); next; next = waiting.shift()) await coverOneAsset(next, inTurn);
+    };
+    await Promise.allSettled(Array.from({ length: workers }, work));
+    isRunning = false;
   };
-  await Promise.allSettled(Array.from({ length: Math.min(WORKERS, waiting.length) }, work));
-  isRunning = false;
 }
 
-async function coverOneAsset(asset: Asset): Promise<void> {
+/** Only when the page has nothing else to do. */
+async function coverOneAsset({ assetId, source }: WaitingAsset, inTurn: InTurn): Promise<void> {
   while (isPaused || app.isRpOpen()) await delay(PATIENCE_MS);
-  const source = pickCoverSource(asset);
-  if (!source) return;
   await waitForIdle();
-  if (!(await needsPageCover(asset.id).catch(() => false))) return;
-  triedIds.add(asset.id);
-  if (await makeCover(asset.id, source)) await app.onCoverDone();
-  else await delay(PATIENCE_MS);
+  await inTurn(async () => {
+    if (!(await needsPageCover(assetId).catch(() => false))) return;
+    triedIds.add(assetId);
+    if (await makeCover(assetId, source)) await app.onCoverDone();
+    else await delay(PATIENCE_MS);
+  });
+}
+
+function atOnce(work: () => Promise<void>): Promise<void> {
+  return work();
+}
+
+/** Else each tab would load the same large model. Browsers let tabs agree only on the library's own computer. */
+function inTurnOfAllTabs(work: () => Promise<void>): Promise<void> {
+  return navigator.locks?.request("costly-cover", work) ?? work();
+}
+
+/** What takes much memory, or much of the server's time. */
+function isCostly({ type, url, sizeBytes }: CoverSource): boolean {
+  const isModel = type === "3d-local" || type === "3d-zip";
+  return isModel && (sizeBytes > LARGE_MODEL_BYTES || isConvertedByServer(previewUrlExtension(url)));
 }
 
 function makeCover(assetId: string, { type, url, sizeBytes }: CoverSource): Promise<boolean> {
-  if (type === "img-local" || type === "img-zip") return coverFromImage(assetId, url);
-  const extension = previewUrlExtension(url);
-  const make = () => saveGeneratedCover(assetId, url, extension);
-  return isConvertedByServer(extension) || sizeBytes > LARGE_BYTES ? inTurn(make) : make();
+  const isImage = type === "img-local" || type === "img-zip";
+  return isImage ? coverFromImage(assetId, url) : saveGeneratedCover(assetId, url, sizeBytes);
 }
 
 function isConvertedByServer(extension: string): boolean {
@@ -91,11 +118,18 @@ function coverFromImage(assetId: string, url: string): Promise<boolean> {
   });
 }
 
-async function saveGeneratedCover(assetId: string, url: string, extension: string): Promise<boolean> {
+async function saveGeneratedCover(assetId: string, url: string, sizeBytes: number): Promise<boolean> {
+  const extension = previewUrlExtension(url);
   const tooLate = new AbortController();
-  const timeUp = delay(LONGEST_RENDER_MS).then(() => "late" as const);
+  const lookForViewer = setInterval(() => {
+    if (!app.isRpOpen() || sizeBytes <= LARGE_MODEL_BYTES) return;
+    triedIds.delete(assetId);
+    tooLate.abort(); // the viewer needs the memory, and may be reading the same model
+  }, PATIENCE_MS);
+  const timeUp = delay(longestRenderMs(sizeBytes, LONGEST_RENDER_MS)).then(() => "late" as const);
   const save = saveCover(assetId, () => renderThumbnail(url, extension, autoCoverSize, tooLate.signal));
   const outcome = await Promise.race([save, timeUp]);
+  clearInterval(lookForViewer);
   if (outcome !== "late") return outcome;
   tooLate.abort(); // else the server goes on converting the file while others wait
   // It may have been busy with another file, or with its own start: each gets a second try.
