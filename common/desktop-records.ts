@@ -84,7 +84,12 @@ export interface FailedDownload {
   downloadId: string;
   filename: string;
   retryable: boolean;
-  reason: "download_cancelled" | "download_interrupted" | "browser_import_failed" | "download_file_missing";
+  reason:
+    | "download_cancelled"
+    | "download_interrupted"
+    | "browser_import_failed"
+    | "download_file_missing"
+    | "storage_disk_gone";
 }
 
 export type DownloadRetry =

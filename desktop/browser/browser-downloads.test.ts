@@ -110,6 +110,13 @@ test("names never meet, and find their files again, however long they are", asyn
   }
 });
 
+test("nothing is saved in the place of a storage folder whose disk has gone", async () => {
+  const { folders, told, download } = await openDesktop();
+  rmSync(folders.downloads, { recursive: true });
+  expect(download("a.stl").path).toBeNull();
+  expect(told()).toMatchObject([{ channel: "file-download-failed", reason: "storage_disk_gone" }]);
+});
+
 test("what was cancelled or cut off is told once, and leaves no note", async () => {
   const { server, folders, told, download } = await openDesktop();
   download("a.stl").break("cancelled");

@@ -7,6 +7,7 @@ import type {
   FailedDownload,
   FinishedDownload,
 } from "../../common/desktop-records.ts";
+import { isDiskThere } from "../../server/assets/places/storage-disk.ts";
 import { noteFile } from "../../server/assets/unfinished-notes.ts";
 import { freeNameWithUnderscore } from "../../server/files/free-name.ts";
 import { isPathTaken } from "../../server/files/import-atomic-writer.ts";
@@ -74,6 +75,11 @@ export function setupBrowserDownloads(context: Context, tabBrowser: TabBrowser):
     const filename = chooseName(wanted);
     const filePath = join(folders.downloads, filename);
     const label = { downloadId: randomUUID(), displayName: safeText(filename, "Downloaded model", MAX_LABEL) };
+    if (!isDiskThere(folders.downloads)) {
+      download.cancel();
+      tellFailure(label, { retryable: false, reason: "storage_disk_gone" });
+      return;
+    }
     const page = readDownloadPage(download.tab);
     const dropNote = noteFile(folders, filePath); // should the program end before the asset is there, the file goes, too
     chosenNames.add(filename);

@@ -1,4 +1,3 @@
-import { mkdirSync } from "node:fs";
 import Database from "better-sqlite3";
 import { captureIndexMetadata } from "../db/metadata-sidecar.ts";
 import { removeWhenFree } from "../files/held-files.ts";
@@ -21,7 +20,6 @@ function writeSidecars(databasePath: string, metadata: string, ids: readonly str
   const db = library;
   const written = new Map<string, string | null>();
   const failed: string[] = [];
-  mkdirSync(metadata, { recursive: true });
   // The server may change an asset and write its sidecar meanwhile: in the end the newest one has to be there.
   for (let unsure = ids; unsure.length > 0; ) {
     const state = readState(db);

@@ -181,9 +181,13 @@ test("files of assets that a backup of the catalogue lacks stay for their sideca
   const notes = readFileSync(downloaded(`.unfinished/${id}`));
   expect(startAgain()).toMatchObject({ downloads: [".unfinished", "dragon"], notes: [] });
 
-  putFile(sidecar, ""); // what a power failure leaves of it
-  putFile(downloaded(`.unfinished/${id}`), notes);
-  expect(startAgain()).toMatchObject({ downloads: [".unfinished"], notes: [] });
+  for (const leftByPowerFailure of ["", "\0\0"]) {
+    putFile(sidecar, leftByPowerFailure);
+    putFile(downloaded("dragon/a.stl"));
+    putFile(downloaded(`.unfinished/${id}`), notes);
+    expect(startAgain()).toMatchObject({ downloads: [".unfinished"], notes: [] });
+    expect(existsSync(sidecar)).toBe(false);
+  }
 });
 
 test("after a crash, rows tell of a replaced file what is there, and a file whose rows are gone goes too", () => {
@@ -278,6 +282,6 @@ test("nothing is written in the place of a storage folder whose disk has gone", 
   const { db, DIRS, downloaded } = openLibraryFolder();
   renameSync(DIRS.downloads, `${DIRS.downloads}-gone`);
   const work = async (writer: AtomicImportWriter) => writer.stageDirectory(downloaded("site_1_Dragon"));
-  await expect(storeNewAsset({ db, DIRS }, "a", work)).rejects.toThrow("ENOENT");
+  await expect(storeNewAsset({ db, DIRS }, "a", work)).rejects.toMatchObject({ code: "STORAGE_DISK_GONE" });
   expect(existsSync(DIRS.downloads)).toBe(false);
 });

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, readdirSync, renameSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATimeByKey } from "../../common/one-at-a-time.ts";
-import { type ModelRow, rowToModel } from "../db/asset-record.ts";
+import { type ModelRow, rowToModel, tryParse } from "../db/asset-record.ts";
 import { syncStoredRows } from "../db/stored-rows.ts";
 import { findOwnFile, isManagedFolder } from "../files/asset-files.ts";
 import { isReallyWithin } from "../files/contained-path.ts";
@@ -112,17 +112,16 @@ export function removeUnfinishedAssets({ db, DIRS }: Library & { DIRS: { metadat
   const noted = readNotes(DIRS);
   if (noted.length === 0) return;
   const findRow = db.prepare("SELECT 1 FROM models WHERE id = ?");
-  // A catalogue that was put back from a backup lacks the newest assets. With their sidecars they can still come back, but
-  // not with those that a power failure has emptied.
-  const hasSidecar = (id: string) =>
-    Boolean(statSync(join(DIRS.metadata, `${id}.json`), { throwIfNoEntry: false })?.size);
-  const mayComeBack = (id: string) => hasSidecar(id) && !findRow.get(id);
+  // A catalogue that was put back from a backup lacks the newest assets. With their sidecars they can still come back.
+  const sidecarOf = (id: string) => join(DIRS.metadata, `${id}.json`);
+  const mayComeBack = (id: string) => !findRow.get(id) && isWholeSidecar(sidecarOf(id));
   const operations = noted.filter(({ operationId }) => !mayComeBack(operationId));
   const files = operations.flatMap((operation) => operation.files);
   const unknown = findUnknown(db, files);
   for (const { operationId, files } of operations) {
     endRenaming({ db, DIRS }, operationId);
     for (const file of files) endStaging(pathOf(file), operationId);
+    if (!findRow.get(operationId)) remove(sidecarOf(operationId));
   }
   for (const file of files) {
     if (file.assetId) describeReplaced({ db, DIRS }, file.assetId, pathOf(file));
@@ -151,6 +150,15 @@ function endRenaming({ db, DIRS }: Library, assetId: string): void {
   if (!isReallyWithin(DIRS.downloads, path)) return;
   const { temporaryPath } = hiddenPaths(path, assetId);
   if (existsSync(temporaryPath) && !existsSync(path)) renameSync(temporaryPath, path);
+}
+
+/** A power failure leaves some empty, or full of zeros. */
+function isWholeSidecar(path: string): boolean {
+  try {
+    return existsSync(path) && tryParse<unknown>(readFileSync(path, "utf8"), null) !== null;
+  } catch {
+    return true; // somebody holds it
+  }
 }
 
 /** A power failure can also empty notes. What was staged then bears the id of the operation. */

@@ -7,7 +7,10 @@ import { tryParse } from "../db/asset-record.ts";
 import { isReallyWithin, isWithin } from "../files/contained-path.ts";
 import { removeWhenFree, whenScannedSync } from "../files/held-files.ts";
 import { type AtomicImportWriter, createAtomicImportWriter } from "../files/import-atomic-writer.ts";
-import { NOTES_FOLDER, requireSeenDisk } from "./places/storage-disk.ts";
+import { requireSeenDisk } from "./places/storage-disk.ts";
+
+/** Below the downloads folder: a file for each operation under way, with a line for everything that it touches. */
+export const NOTES_FOLDER = ".unfinished";
 
 export interface NotedFolders {
   downloads: string;
@@ -45,9 +48,12 @@ export function openNotedWriter(
   { db, DIRS }: { db: Database; DIRS: NotedFolders },
   { assetId, operationId }: { assetId: string; operationId: string },
 ): { writer: AtomicImportWriter; close: () => void } {
+  const requireDisk = () => requireSeenDisk(DIRS.downloads);
+  requireDisk();
   const writer = createAtomicImportWriter({
     db,
     operationId,
+    requireDisk,
     notes: {
       path: pathOfNotes(DIRS, operationId),
       add: (path) => addNote(DIRS, operationId, path, existsSync(path) ? assetId : undefined),

@@ -1,4 +1,3 @@
-import { mkdirSync } from "node:fs";
 import type { Database } from "better-sqlite3";
 import { metadataPath } from "../files/owned-path-operations.ts";
 import { replaceFile } from "../files/replace-file.ts";
@@ -34,8 +33,7 @@ export function createSidecarWriter(db: Database, dirs: { metadata: string }): W
     try {
       const path = metadataPath(dirs, id);
       const content = JSON.stringify(captureIndexMetadata(db, { id }), null, 2);
-      mkdirSync(dirs.metadata, { recursive: true });
-      replaceFile(path, content, { durable: false });
+      replaceFile(path, content, { durable: false }); // never makes the folder: its disk may have gone
       dropCopiedVersion(db, id);
       return true;
     } catch (error) {

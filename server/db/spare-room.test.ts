@@ -38,20 +38,20 @@ test("what a killed program had given up is set aside by the next one", async ()
   expect(spareBytes()).toBe(5.5 * MB);
 });
 
-test("a small change gets room only when it finds none", async () => {
+test("a small change gets room only when it finds none, and waits for nothing", async () => {
   await use();
   fillDisk();
   const change = vi.fn(() => {
     if (freeBytes() === 0) throw Object.assign(new Error("database or disk is full"), { code: "SQLITE_FULL" });
     return "done";
   });
-  expect(await changeWithSpareRoom(join(disk.folder, "plivora.db"), change)).toBe("done");
+  expect(changeWithSpareRoom(join(disk.folder, "plivora.db"), change)).toBe("done");
   expect(change).toHaveBeenCalledTimes(2);
   const failure = new Error("no");
   change.mockImplementation(() => {
     throw failure;
   });
-  await expect(changeWithSpareRoom(join(disk.folder, "plivora.db"), change)).rejects.toBe(failure);
+  expect(() => changeWithSpareRoom(join(disk.folder, "plivora.db"), change)).toThrow(failure);
   expect(change).toHaveBeenCalledTimes(3);
 });
 

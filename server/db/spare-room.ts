@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { lstatSync, statSync } from "node:fs";
+import { lstatSync, statSync, truncateSync } from "node:fs";
 import { truncate, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
@@ -26,7 +26,7 @@ export async function withSpareRoom<Result>(
   if (databasePath === ":memory:") return work(false);
   const path = join(dirname(databasePath), SPARE_FILE);
   const free = (await measureFreeSpace(dirname(path))) ?? PLENTY_BYTES;
-  const isOurs = lstatSync(path, { throwIfNoEntry: false })?.isFile() ?? true; // a link would lead to somebody's file
+  const isOurs = isSpareFile(path) ?? true;
   if (isOurs && free < SPARE_BYTES) await truncate(path).catch(() => {}); // there may be none
   try {
     return await work(free < PLENTY_BYTES);
@@ -35,14 +35,26 @@ export async function withSpareRoom<Result>(
   }
 }
 
-/** The same for a small change, which mostly finds room without. */
-export async function changeWithSpareRoom<Result>(databasePath: string, change: () => Result): Promise<Result> {
+/** The same for a small change, which mostly finds room without. It waits for nothing, so nothing can come in between. */
+export function changeWithSpareRoom<Result>(databasePath: string, change: () => Result): Result {
   try {
     return change();
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "SQLITE_FULL") throw error;
-    return withSpareRoom(databasePath, async () => change());
+    const path = join(dirname(databasePath), SPARE_FILE);
+    if (!isSpareFile(path)) throw error;
+    truncateSync(path);
+    try {
+      return change();
+    } finally {
+      void setAside(path).catch(() => {}); // as much as there is room for
+    }
   }
+}
+
+/** Not a link, which would lead to somebody's file; undefined when there is nothing. */
+function isSpareFile(path: string): boolean | undefined {
+  return lstatSync(path, { throwIfNoEntry: false })?.isFile();
 }
 
 async function setAside(path: string): Promise<void> {

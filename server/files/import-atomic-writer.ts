@@ -62,10 +62,13 @@ const MAX_NAME_BYTES = 255;
 export function createAtomicImportWriter({
   db,
   operationId,
+  requireDisk,
   notes,
 }: {
   db: Pick<Database, "transaction">;
   operationId: string;
+  /** Throws when the disk has gone on which the files lie. */
+  requireDisk?: () => void;
   /** Hears of each destination before anything is written for it, and keeps that in a file. */
   notes?: { path: string; add(finalPath: string): void };
 }): AtomicImportWriter {
@@ -148,6 +151,7 @@ export function createAtomicImportWriter({
     requireStaging();
     if (typeof databaseWrite !== "function") throw new Error("Atomic import database write callback is required.");
     for (const { isSettled, finalPath } of entries.values()) if (!isSettled) throw notSettled(finalPath);
+    requireDisk?.(); // to copy large files takes long
     try {
       db.transaction(() => {
         databaseWrite();

@@ -1,7 +1,13 @@
+import { statSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { type ImportReceipt, normalizeImportReceipt } from "../../common/import-contracts.ts";
+import { afterUse } from "../../testing/after-use.ts";
 import { addAsset } from "../../testing/assets.ts";
-import { openTestLibrary } from "../../testing/library.ts";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { libraryOptions, openTestLibrary } from "../../testing/library.ts";
+import { pretendFreeSpace } from "../../testing/system-calls.ts";
+import { openLibrary } from "../db/library.ts";
 import { createImportRunStore, type ReportedOutcome } from "./import-run-store.ts";
 
 const PLAN = { planId: "run", entrypoint: "folder-scan", items: [{ key: "a" }, { key: "b" }, { key: "c" }] };
@@ -149,4 +155,21 @@ test("the list begins with the newest run, and shows plug-ins their own runs onl
   expect(idsOf({ limit: 0, status: "running" })).toEqual(["run"]);
   expect(idsOf({ actor: { type: "plugin", id: "tidier" } })).toEqual(["theirs"]);
   expect(idsOf({ actor: { type: "plugin", id: "other" } })).toEqual([]);
+});
+
+test("a run that has filled the disk ends all the same, with the room that was set aside", async () => {
+  pretendFreeSpace(() => 0);
+  const folder = createTestFolder();
+  const spareRoom = putFile(join(folder, "spare-room"));
+  const db = await openLibrary(libraryOptions(folder));
+  afterUse(() => db.close());
+  const runs = createImportRunStore(db);
+  runs.create({ entrypoint: "folder-scan", planId: "run", items: [{ key: "unit" }] });
+  runs.start("run");
+  db.function("need_room", () => {
+    if (statSync(spareRoom).size > 0) throw Object.assign(new Error("database is full"), { code: "SQLITE_FULL" });
+    return null;
+  });
+  db.exec("CREATE TEMP TRIGGER full BEFORE UPDATE ON import_runs BEGIN SELECT need_room(); END");
+  expect(runs.fail("run", "No space is left.")).toMatchObject({ status: "failed", error: "No space is left." });
 });

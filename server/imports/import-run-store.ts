@@ -12,6 +12,7 @@ import {
   normalizeImportPlan,
   normalizeImportReceipt,
 } from "../../common/import-contracts.ts";
+import { changeWithSpareRoom } from "../db/spare-room.ts";
 import {
   type ImportRunItem,
   type ListedImportRun,
@@ -60,6 +61,9 @@ const missingRetryParent = () =>
   new Failure(409, "Retry parent import run is unavailable.", { code: "IMPORT_RETRY_PARENT_UNAVAILABLE" });
 const cancelledByUser = () => Object.assign(new Error("Import cancelled"), { code: "IMPORT_CANCELLED" });
 
+/** The outcomes of more would take the room that is needed to undo their import on a full disk. */
+const FEW_UNITS = 1000;
+
 export function isFinished(status: ImportRunStatus): boolean {
   return NEXT_STATUSES[status].length === 0;
 }
@@ -71,6 +75,8 @@ export function isFinished(status: ImportRunStatus): boolean {
  *
  * No run can be completed while it is paused. A pause reaches the store only while an import waits for something, so
  * one that waits out a pause right before its last cancellation test, and then finishes without waiting, can't meet one.
+ *
+ * One that has filled the disk itself ends, too: nobody could undo it before.
  *
  * An id without a run never throws: there is nothing to do then, and null to answer.
  */
@@ -107,8 +113,8 @@ export function createImportRunStore(db: Database) {
     isPaused: (runId: string) => findState.get(runId)?.status === "paused",
     waitWhilePaused,
     recordItems,
-    finish,
-    fail,
+    finish: finishOrFail,
+    fail: failSurely,
     requestCancel,
     isCancelRequested,
     throwIfCancelRequested,
@@ -231,6 +237,22 @@ export function createImportRunStore(db: Database) {
       if (previous === "pending") reported += 1;
     }
     countOutcomes.run({ runId, reported, currentItemId });
+  }
+
+  /** Where a full disk has no room for a receipt of thousands of units, the run has failed. */
+  function finishOrFail(runId: string, receipt: ImportReceipt): StoredImportRun | null {
+    const end = () => finish(runId, receipt);
+    if (receipt.items.length <= FEW_UNITS) return changeWithSpareRoom(db.name, end);
+    try {
+      return end();
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== "SQLITE_FULL") throw error;
+      return failSurely(runId, error);
+    }
+  }
+
+  function failSurely(runId: string, error: unknown): StoredImportRun | null {
+    return changeWithSpareRoom(db.name, () => fail(runId, error));
   }
 
   /** Ends the run as its receipt says, or as cancelled when the user asked for that meanwhile. */

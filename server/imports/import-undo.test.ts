@@ -1,7 +1,7 @@
 import { createHash } from "node:crypto";
 import { mkdirSync, readFileSync, renameSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { openAssetLibrary } from "../../testing/asset-library.ts";
 import { addAsset } from "../../testing/assets.ts";
 import { createTestFolder, putFile, putOldFile } from "../../testing/folders.ts";
@@ -71,6 +71,14 @@ const WORK: Record<string, (library: Library) => unknown> = {
   "a save over its file, by the clock of a disk that is behind": (library) => {
     listFiles(library, ["a.stl"]);
     putOldFile(join(library.DIRS.downloads, "a.stl"), "sliced");
+  },
+  "a save by such a clock that leaves its file as long as it was": (library) => {
+    listFiles(library, ["a.stl"]);
+    putFile(join(library.DIRS.downloads, "a.stl"), "SOLID");
+    const importedAt = Date.now() + 3_600_000;
+    library.db.prepare("UPDATE audit_log SET ts = ?").run(new Date(importedAt).toISOString());
+    vi.useFakeTimers({ toFake: ["Date"], now: importedAt + 10_000 });
+    onTestFinished(() => void vi.useRealTimers());
   },
   "a save over one of its files that leaves it as long as it was": (library) => {
     listFiles(library, ["a.stl", "b.stl"]);

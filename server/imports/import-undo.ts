@@ -4,11 +4,13 @@ import type { EventActor } from "../../common/asset-events.ts";
 import { toAuditedState } from "../assets/asset-change.ts";
 import type { LibraryFolders } from "../assets/places/asset-places.ts";
 import { type AssetSince, runOutsideWorkJob } from "../assets/places/outside-work.ts";
+import { arrivalPath } from "../assets/places/storage-disk.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
 import type { ModelRow } from "../db/asset-record.ts";
 import type { WriteMetadata } from "../db/metadata-sidecar.ts";
 import { changeWithSpareRoom } from "../db/spare-room.ts";
+import { measureClockLag } from "../files/disk-clock.ts";
 import type { StoredImportRun } from "./import-run-record.ts";
 
 interface UndoServices {
@@ -38,7 +40,7 @@ const IMPORT_DIALOG = "import-dialog";
 export async function undoImport(services: UndoServices, run: StoredImportRun, actor: EventActor) {
   const workedOn = await findWorkedOn(services, run);
   const { db } = services;
-  const { trashed, alreadyUndone, conflicts } = await changeWithSpareRoom(db.name, () =>
+  const { trashed, alreadyUndone, conflicts } = changeWithSpareRoom(db.name, () =>
     db.transaction(trashCreatedAssets).immediate(db, run, workedOn),
   );
   for (const asset of trashed) {
@@ -122,13 +124,15 @@ async function findWorkedOn({ db, DIRS }: UndoServices, run: StoredImportRun): P
   const findAsset = createAssetSearch(db);
   const completedAt = readCompletionTimes(db, run);
   const { downloads, covers, images } = DIRS;
+  const lagMs = measureClockLag(arrivalPath(downloads));
   const found = new Set<string>();
   const created = [...createdAssets(run)];
   for (let start = 0; start < created.length; start += ASSETS_AT_ONCE) {
     const assets = created.slice(start, start + ASSETS_AT_ONCE).flatMap((id): AssetSince[] => {
       const asset = findAsset.get(id);
       if (!asset || asset.deleted) return [];
-      return [{ asset, since: Date.parse(completedAt.get(id) ?? asset.addedAt ?? "") || 0 }];
+      const since = (Date.parse(completedAt.get(id) ?? asset.addedAt ?? "") || 0) - lagMs;
+      return [{ asset, since }];
     });
     for (const id of await listWorkedOn({ downloads, covers, images }, assets)) found.add(id);
   }

@@ -28,6 +28,7 @@ const FAILURE_TEXTS = {
   download_interrupted: "browserTabs.downloadInterrupted",
   browser_import_failed: "browserTabs.downloadImportFailed",
   download_file_missing: "browserTabs.downloadImportFailed",
+  storage_disk_gone: "settings.storageDiskGone",
 } as const;
 
 const downloadRecords = new Map<string, BrowserDownloadRecord>();
@@ -128,8 +129,7 @@ function describeProgress({ status, reason, pct = -1 }: BrowserDownloadRecord): 
   if (status === "imported") return { percent: 100, text: translate("browserTabs.done") };
   if (status === "cancelled") return { percent: 0, text: translate("browserTabs.downloadCancelled") };
   if (status === "failed") {
-    const isCutOff = reason === "download_interrupted";
-    return { percent: 100, text: translate(FAILURE_TEXTS[isCutOff ? reason : "browser_import_failed"]) };
+    return { percent: 100, text: translate(FAILURE_TEXTS[reason ?? "browser_import_failed"]) };
   }
   if (!(pct >= 0 && pct < Number.POSITIVE_INFINITY)) return { percent: 0, text: translate("detail.downloading") };
   const percent = Math.min(100, Math.round(pct));

@@ -1,5 +1,6 @@
 import { apiClient } from "../shell/api.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
+import { reportFailure } from "../shell/failure-reason.ts";
 import { translate } from "../shell/i18n.ts";
 import { confirmDialog } from "../shell/overlays/dialogs.ts";
 import { showToast } from "../shell/toast.ts";
@@ -19,8 +20,12 @@ export async function restoreFromTrash(id: string): Promise<void> {
 export async function purgeFromTrash(id: string, name: string): Promise<void> {
   const title = translate("permDeleteTitle");
   if (!(await confirmDialog(translate("confirmPurge", name), { title, confirmText: title, danger: true }))) return;
-  await apiClient.delete(`/api/trash/${encodeURIComponent(id)}`);
-  app.getSelectedIds().delete(id);
+  try {
+    await apiClient.delete(`/api/trash/${encodeURIComponent(id)}`);
+    app.getSelectedIds().delete(id);
+  } catch (error) {
+    reportFailure(error);
+  }
   await app.fetchModels();
 }
 
@@ -28,9 +33,13 @@ export async function emptyTrash(): Promise<void> {
   const title = translate("emptyTrashTitle");
   const question = translate("confirmEmptyTrash", app.getTrashLength());
   if (!(await confirmDialog(question, { title, confirmText: title, danger: true }))) return;
-  const { filesFailedToDelete } = await apiClient.delete<{ filesFailedToDelete: number }>("/api/trash");
-  app.getSelectedIds().clear();
-  if (filesFailedToDelete > 0) showToast(translate("trashKept", filesFailedToDelete), "warning");
+  try {
+    const { filesFailedToDelete } = await apiClient.delete<{ filesFailedToDelete: number }>("/api/trash");
+    app.getSelectedIds().clear();
+    if (filesFailedToDelete > 0) showToast(translate("trashKept", filesFailedToDelete), "warning");
+  } catch (error) {
+    reportFailure(error);
+  }
   await app.fetchModels();
 }
 

@@ -1,3 +1,4 @@
+import { STORAGE_DISK_GONE } from "../../common/storage-disk-gone.ts";
 import { ApiError } from "./api.ts";
 import { errorMessage } from "./display-values.ts";
 import { tField, translate } from "./i18n.ts";
@@ -14,6 +15,7 @@ const SYSTEM_ERROR = /^E[A-Z0-9]+: ([^,]+), \w+(?: '.*')?$/s;
 
 /** A full disk or a missing right is told as the system puts it: only the middle of it says something to the user. */
 export function withoutSystemCall(message: string): string {
+  if (message === STORAGE_DISK_GONE) return translate("settings.storageDiskGone");
   return SYSTEM_ERROR.exec(message)?.[1] ?? message;
 }
 

@@ -25,6 +25,10 @@ export const settings = {
     "Choose a new or empty folder: Plivora treats everything in its storage folder as its own.",
     "请选择新建或空的文件夹：Plivora 会把存储文件夹中的所有内容都视为自己的文件。",
   ],
+  "settings.storageDiskGone": [
+    "The disk with the storage folder isn't connected. Connect it, then try again.",
+    "存储文件夹所在的磁盘未连接。请连接后重试。",
+  ],
   "settings.savedRestartHint": ["Saved — restart to take effect", "已保存，重启后生效"],
   "settings.mcpKeySetPlaceholder": ["Already set (leave blank to keep)", "已设置（留空则保持不变）"],
   "settings.mcpKeyGenPlaceholder": ["MCP API Key (leave blank to auto-generate)", "MCP API Key（留空则自动生成）"],

@@ -16,6 +16,7 @@ import { type AssetServices, refreshFileFields } from "../asset-services.ts";
 import { readMainPath } from "../main-file.ts";
 import { type LibraryFolders, pathOfPlace } from "../places/asset-places.ts";
 import { withPlaceUsers } from "../places/current-place-users.ts";
+import { requireSeenDisk } from "../places/storage-disk.ts";
 import { noteFile } from "../unfinished-notes.ts";
 import { createEntryMatcher, findFileRow, listFileRows } from "./file-rows.ts";
 
@@ -85,6 +86,7 @@ async function deleteNow(
 }
 
 function findPlace({ DIRS, getModelById }: Library, file: ModelFileRow): OwnedTarget | null {
+  requireSeenDisk(DIRS.downloads); // else a file that stays there would count as somebody else's
   const path = file.downloaded ? findFileOfRow(DIRS, getModelById(file.modelId)!, file) : null;
   return path ? { root: DIRS.downloads, name: relative(DIRS.downloads, path) } : null;
 }

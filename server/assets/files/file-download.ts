@@ -1,8 +1,8 @@
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import { removeWhenFree, renameWhenFree } from "../../files/held-files.ts";
-import { temporaryPath } from "../../files/temporary-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { arrivalPath } from "../places/storage-disk.ts";
 import { addFileToAsset, type FileServices } from "./new-file.ts";
 import { plainStoredName } from "./stored-name.ts";
 
@@ -17,7 +17,7 @@ export async function downloadIntoAsset(
 ) {
   const name = filename || new URL(url).pathname.split("/").pop() || `file_${Date.now()}.stl`;
   // The asset may change while the file is on its way: only when it is there, its place is chosen.
-  const arrival = temporaryPath(library.DIRS.downloads);
+  const arrival = arrivalPath(library.DIRS.downloads);
   try {
     await library.downloadToFile(url, arrival);
     const { before, entry } = await addFileToAsset(library, assetId, {

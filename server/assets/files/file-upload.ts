@@ -3,9 +3,9 @@ import type { Readable } from "node:stream";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { extToFileType } from "../../../common/asset-types.ts";
 import { removeWhenFree, renameWhenFree } from "../../files/held-files.ts";
-import { temporaryPath } from "../../files/temporary-file.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../asset-pipeline.ts";
+import { arrivalPath } from "../places/storage-disk.ts";
 import { findContentTwin } from "./content-twin.ts";
 import { addFileToAsset, type FileServices } from "./new-file.ts";
 import { storedName } from "./stored-name.ts";
@@ -26,7 +26,7 @@ export async function uploadIntoAsset(
   actor?: EventActor,
 ) {
   // The asset may change while the file is on its way: only when it is there, its place is chosen.
-  const arrival = temporaryPath(library.DIRS.downloads);
+  const arrival = arrivalPath(library.DIRS.downloads);
   try {
     await writeFile(arrival, content);
     const twin = await findContentTwin(library, arrival, assetId);

@@ -21,6 +21,7 @@ export const OUTSIDE_WORK_JOBS = { listWorkedOn };
 
 export interface AssetSince {
   asset: ModelRow;
+  /** By the clock of the disk, as far as that is known. */
   since: number;
 }
 
@@ -44,7 +45,7 @@ async function isSavedOver(DIRS: LibraryFolders, asset: ModelRow, since: number)
     const found = path && statSync(path, { throwIfNoEntry: false });
     if (!found) return [];
     const hasSize = found.size === entry.size;
-    // The clock of a disk in the network may be behind.
+    // Whatever the clock of the disk says.
     const isResized = !hasSize && Boolean(entry.size) && !SITES_THAT_TELL_SIZES.includes(asset.source);
     return [{ path, isLater: isResized || found.mtimeMs > since + SOON_MS, hasSize }];
   });

@@ -1,36 +1,47 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { statSync } from "node:fs";
+import { dirname } from "node:path";
 import { Failure } from "../../../common/failure.ts";
+import { STORAGE_DISK_GONE } from "../../../common/storage-disk-gone.ts";
+import { temporaryPath } from "../../files/temporary-file.ts";
 
-/**
- * Lies in each folder that was chosen, which may stay empty for a while. An empty one without it is the place of a disk that
- * isn't there now. No start ever writes it: without the disk, it would come to lie in just that place.
- */
-export const CHOSEN = ".plivora-storage";
-/** Below the downloads folder: a file for each operation under way, with a line for everything that it touches. */
-export const NOTES_FOLDER = ".unfinished";
+const diskGone = () => new Failure(503, STORAGE_DISK_GONE, { code: "STORAGE_DISK_GONE" });
 
-const diskGone = () =>
-  new Failure(503, "The disk of the storage folder is gone. Connect it again, and repeat this.", {
-    code: "STORAGE_DISK_GONE",
-  });
+/** By each storage folder on a disk of its own, the device on which its place lies when that disk isn't there. */
+const devicesWithoutDisk = new Map<string, number>();
 
-/** The folders on disks of their own that this process has seen. */
-const seen = new Set<string>();
-
-/** From now on, this folder may only be changed as long as its disk is there. */
+/** From now on, this folder may only be changed as long as the disk is there on which it lies now. */
 export function expectStorageDisk(folder: string): void {
-  if (isMarked(folder)) seen.add(folder);
+  const device = deviceOf(folder);
+  let parent = folder;
+  while (deviceOf(parent) === device && dirname(parent) !== parent) parent = dirname(parent);
+  const deviceWithoutDisk = deviceOf(parent);
+  if (deviceWithoutDisk !== null && deviceWithoutDisk !== device) devicesWithoutDisk.set(folder, deviceWithoutDisk);
 }
 
 /**
- * Without its disk, the place of a storage folder can be an empty folder: what came in would lie below it, and be out of
- * reach once the disk is back. What went for good would stay there.
+ * Without its disk, the place of a storage folder can be an empty folder, or have what earlier versions have put there: what
+ * came in would lie below the disk, and be out of reach once that is back. What went for good would stay on it.
  */
 export function requireSeenDisk(folder: string): void {
-  if (seen.has(folder) && !isMarked(folder)) throw diskGone();
+  if (!isDiskThere(folder)) throw diskGone();
 }
 
-function isMarked(folder: string): boolean {
-  return [CHOSEN, NOTES_FOLDER].some((name) => existsSync(join(folder, name)));
+export function isDiskThere(folder: string): boolean {
+  const device = deviceOf(folder);
+  return device !== null && device !== devicesWithoutDisk.get(folder);
+}
+
+/** A hidden path in the storage folder for a file that is on its way there. */
+export function arrivalPath(downloads: string): string {
+  requireSeenDisk(downloads);
+  return temporaryPath(downloads);
+}
+
+/** Null for what is missing, and for what the system keeps to itself. */
+function deviceOf(path: string): number | null {
+  try {
+    return statSync(path).dev;
+  } catch {
+    return null;
+  }
 }

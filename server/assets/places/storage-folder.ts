@@ -7,10 +7,10 @@ import type { ModelRow } from "../../db/asset-record.ts";
 import { isManagedFolder } from "../../files/asset-files.ts";
 import { isReallyWithin, isWithin } from "../../files/contained-path.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
-import { dropAllNotes } from "../unfinished-notes.ts";
+import { dropAllNotes, NOTES_FOLDER } from "../unfinished-notes.ts";
 import type { LibraryFolders } from "./asset-places.ts";
 import { hasFoundFolder } from "./found-folder.ts";
-import { CHOSEN, expectStorageDisk, NOTES_FOLDER } from "./storage-disk.ts";
+import { expectStorageDisk } from "./storage-disk.ts";
 
 interface Library {
   db: Database;
@@ -20,6 +20,11 @@ interface Library {
 
 /** The storage folder of those who have chosen none. */
 const USUAL_NAME = "downloads";
+/**
+ * Lies in each folder that was chosen, which may stay empty for a while. An empty one without it is the place of a disk that
+ * isn't there now. No start ever writes it: without the disk, it would come to lie in just that place.
+ */
+const CHOSEN = ".plivora-storage";
 /** Beside the files that no import takes, what operating systems put on each disk: it is as good as empty. */
 const OF_EVERY_DISK =
   /^(lost\+found|\.trash(es|-\d+)?|\$recycle\.bin|system volume information|\.spotlight-v100|\.fseventsd)$/i;
@@ -59,14 +64,14 @@ export function prepareStorageFolder(library: Library, folder: unknown): void {
 
 /**
  * Refuses to start while the disk of the chosen folder is missing: what came in then would lie below its place, and be out
- * of reach once it is back.
+ * of reach once it is back. From then on it has to stay.
  */
 export function requireStorageDisk({ db, DIRS, DATA_DIR }: Library, chosen: unknown): void {
-  if (!chosen || isReallyWithin(DATA_DIR, DIRS.downloads)) return;
+  if (chosen && !isReallyWithin(DATA_DIR, DIRS.downloads) && !isFilled(DIRS)) {
+    const findFile = db.prepare("SELECT 1 FROM model_files WHERE downloaded = 1 AND localName <> '' LIMIT 1");
+    if (findFile.get()) throw diskMissing(DIRS.downloads);
+  }
   expectStorageDisk(DIRS.downloads);
-  if (isFilled(DIRS)) return;
-  const findFile = db.prepare("SELECT 1 FROM model_files WHERE downloaded = 1 AND localName <> '' LIMIT 1");
-  if (findFile.get()) throw diskMissing(DIRS.downloads);
 }
 
 /** Whether a folder with these names in it was chosen to hold the library's files, or has held some. */

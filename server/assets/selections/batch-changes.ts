@@ -81,7 +81,7 @@ function findAssets(db: Database, ids: readonly unknown[]): string[] {
     .all(JSON.stringify(ids.map(String)));
 }
 
-function trashAssets({ db }: Library, assetIds: readonly string[]): Promise<number> {
+function trashAssets({ db }: Library, assetIds: readonly string[]): number {
   // The plus keeps SQLite off the index on `deleted`: nearly all assets are live.
   const trash = db.prepare(`
     UPDATE models SET deleted = 1, deletedAt = ?, version = version + 1

@@ -48,6 +48,7 @@ const removeFiles = createJobRunner<RemovalJobs>("server/assets/trash/removal-wo
 /** Removes assets of the trash for good, with their files, their sidecars and their rows. Others have their turn meanwhile. */
 export function purgeAssets(library: PurgeLibrary, ids: readonly string[]): Promise<PurgeResult> {
   return inTurn(async () => {
+    requireSeenDisk(library.DIRS.downloads);
     const purged = new Set<string>();
     const failures = new Map<string, Error>();
     const { db } = library;
@@ -108,8 +109,8 @@ async function removeAssetFiles(
       const liesInOne = createFolderSearch(folders); // nobody uses what is in there, and it may be thousands of files
       const unused = places.filter((place) => liesInOne(place) || isUnused(place, isLeaving));
       try {
-        requireSeenDisk(downloads);
         await removeFiles("removePlaces", dirs, unused, asset);
+        requireSeenDisk(downloads); // else they may still be on it
         purged.add(id);
         dropNotes(library.DIRS, id); // those of its import may still be there, held by a virus scanner then
         removeSidecar(library, id);

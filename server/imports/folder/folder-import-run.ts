@@ -3,6 +3,7 @@ import { oneAtATime } from "../../../common/one-at-a-time.ts";
 import type { PreviewRequest } from "../../assets/asset-pipeline.ts";
 import { createSidecarThread } from "../../assets/sidecar-thread.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
+import { changeWithSpareRoom } from "../../db/spare-room.ts";
 import { syncStoredRows } from "../../db/stored-rows.ts";
 import { syncFolders } from "../../files/disk-sync.ts";
 import { createFileThread } from "../../files/ordered-copies.ts";
@@ -187,9 +188,12 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     const error = failure.message;
     const summary = summarizeFailedImport(folderImport, job.collection.name, error);
     const { imported, reused, ignored, review, failed, receipt } = summary;
-    attempt(() => run.fail(failure, receipt));
     const result = { ...summary, total: results.length };
-    attempt(() => endJob(db, taskId, { status: "failed", result, error, progress: job.progress }));
+    const end = { status: "failed", error, progress: job.progress } as const;
+    attempt(() => endJob(db, taskId, { ...end, result }));
+    // On a full disk only this has room: a list of thousands of units would take what is needed to undo them.
+    attempt(() => changeWithSpareRoom(db.name, () => endJob(db, taskId, end)));
+    attempt(() => run.fail(failure, receipt));
     Object.assign(job, summary, { status: "failed", error, processed: results.length });
     claim.release();
     auditLog(null, "SCAN_IMPORT", "models", null, null, { imported, reused, ignored, review, failed });

@@ -3,6 +3,7 @@ import { basename } from "node:path";
 import type { Request } from "express";
 import { Failure } from "../../../common/failure.ts";
 import { IMPORT_PLAN_CONTRACT } from "../../../common/import-contracts.ts";
+import { requireSeenDisk } from "../../assets/places/storage-disk.ts";
 import { BATCH_TASK_CONTRACT } from "../../tasks/batch-task.ts";
 import { readLibraryCatalog } from "../library-catalog.ts";
 import {
@@ -56,6 +57,8 @@ export async function startFolderImport(
   const composite = resolveCompositeImportContext(services.importRunStore, caller.body);
   const retryOfRunId = retryParentOf(caller);
   const request = readFolderImportRequest(services.db, { ...caller.body, retryOfRunId });
+  // Before there is a run: for a watched folder, this is tried again every few seconds.
+  if (request.storageMode !== "index") requireSeenDisk(services.DIRS.downloads);
   const { claim, running } = await services.folderImportJobs.claim(request.folderPath);
   // A mixed run can't wait for the job of somebody else: it would never hear what became of its own units.
   if (running && composite) throw folderIsBusy();

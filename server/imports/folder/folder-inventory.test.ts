@@ -1,7 +1,7 @@
-import { symlinkSync } from "node:fs";
-import { basename, join, relative } from "node:path";
+import { renameSync, symlinkSync } from "node:fs";
+import { basename, dirname, join, relative } from "node:path";
 import { expect, test } from "vitest";
-import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { createLibraryFolder, createTestFolder, putFile } from "../../../testing/folders.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { type FolderScanOptions, type GroupingStrategy, scanFolderInventory } from "./folder-inventory.ts";
 import { scanImportFolder } from "./folder-survey.ts";
@@ -112,14 +112,20 @@ test("what can't be read is told, and the rest is found", async () => {
 });
 
 test("the library's own copies are left out, unless somebody chooses them", async () => {
-  const folder = createFolder("a.stl", "Kit/Library/copy.stl", "Kit/b.stl");
+  const folder = createFolder("a.stl", "Kit/Library/copy.stl", "Kit/b.stl", "former/.unfinished/x", "former/c.stl");
+  const { dirs } = createLibraryFolder();
   const downloads = join(folder, "Kit", "Library");
+  const data = join(folder, "Plivora");
+  renameSync(dirname(dirs.metadata), data);
+  putFile(join(data, "config.json"));
+  const own = { ...dirs, metadata: join(data, "metadata"), downloads };
   const list = async (folderPath: string) => {
-    const { groups } = await scanImportFolder({ downloads }, { folderPath, groupingStrategy: "auto" });
+    const { groups } = await scanImportFolder(own, { folderPath, groupingStrategy: "auto" });
     return [...groups.values()].flat();
   };
   expect(await list(folder)).toEqual([join(folder, "a.stl"), join(folder, "Kit", "b.stl")]);
   expect(await list(downloads)).toEqual([join(downloads, "copy.stl")]);
+  expect(await list(join(folder, "former"))).toEqual([join(folder, "former", "c.stl")]);
 });
 
 test("a walk ends at its limits", async () => {

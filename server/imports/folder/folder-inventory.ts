@@ -3,6 +3,7 @@ import { readdir, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { Failure } from "../../../common/failure.ts";
+import type { IsOwnFolder } from "../own-folders.ts";
 import { sortInTurns } from "./sort-in-turns.ts";
 
 /** What keeps a careless choice of a huge folder from occupying the server. */
@@ -67,8 +68,8 @@ export interface FolderScanOptions {
   isRecognized: (fileName: string) => boolean;
   /** Files and folders that count as not there. */
   isIgnored?: (name: string) => boolean;
-  /** A folder that counts as not there, by its path below the chosen one. */
-  leftOutPath?: string;
+  /** Folders that count as not there. */
+  isOwnFolder?: IsOwnFolder;
   limits?: Partial<Record<keyof typeof FOLDER_SCAN_LIMITS, number>>;
   readDirectory?: (path: string) => Promise<FolderEntry[]>;
   statFile?: (path: string) => Promise<{ size: number }>;
@@ -107,7 +108,7 @@ export async function scanFolderInventory(folderPath: string, options: FolderSca
     groupingStrategy = "auto",
     isRecognized,
     isIgnored = () => false,
-    leftOutPath,
+    isOwnFolder = () => false,
     readDirectory = (path) => readdir(path, { withFileTypes: true }),
     statFile = stat,
     yieldControl = nextTurn,
@@ -126,7 +127,10 @@ export async function scanFolderInventory(folderPath: string, options: FolderSca
 
   const pending: PendingFolder[] = [{ path: folderPath, relativePath: "", level: 0, group: null }];
   for (let folder = pending.pop(); folder; folder = pending.pop()) {
-    for (const entry of await listEntries(folder)) {
+    const entries = await listEntries(folder);
+    const names = entries.map(({ name }) => name);
+    if (isOwnFolder(folder.relativePath, names)) continue;
+    for (const entry of entries) {
       if (isIgnored(entry.name)) continue;
       found.visitedEntries += 1;
       requireWithinLimits();
@@ -167,7 +171,6 @@ export async function scanFolderInventory(folderPath: string, options: FolderSca
   }
 
   function enter(folder: PendingFolder): void {
-    if (folder.relativePath === leftOutPath) return;
     if (folder.level > limits.maxDepth) warn(folder.relativePath, "folder_depth_limit");
     else pending.push(folder);
   }

@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import type { Database } from "better-sqlite3";
 import type { ImportPlan } from "../../../common/import-contracts.ts";
 import { questionsFirst } from "../../../common/import-questions.ts";
+import type { ManagedFolders } from "../../core/managed-folders.ts";
 import { measureFreeSpace } from "../../files/free-space.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
 import { addNeighbourRecord, type ImportCatalog } from "../import-dedup-policy.ts";
@@ -64,7 +65,7 @@ export interface FolderScanPreview {
 
 interface Services {
   db: Database;
-  DIRS: { downloads: string };
+  DIRS: ManagedFolders;
 }
 
 const MAX_LISTED = 200;

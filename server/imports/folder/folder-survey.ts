@@ -1,8 +1,9 @@
-import { basename, join, relative, sep } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { Failure } from "../../../common/failure.ts";
-import { followLinks } from "../../files/contained-path.ts";
+import type { ManagedFolders } from "../../core/managed-folders.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import type { ImportCatalog } from "../import-dedup-policy.ts";
+import { createOwnFolderTest } from "../own-folders.ts";
 import type { FolderImportRequest } from "./folder-import-request.ts";
 import { extensionOf, type FolderInventory, type FolderScanWarning, scanFolderInventory } from "./folder-inventory.ts";
 import { describeImportUnits, type FolderUnit, isRecognizedExt, iterateImportUnits } from "./folder-units.ts";
@@ -31,20 +32,18 @@ export interface FolderSurvey {
 const scanFailed = ({ message, code = "FOLDER_SCAN_FAILED" }: NodeJS.ErrnoException) =>
   new Failure(422, message, { code, detail: null });
 
-/**
- * Walks the folder; whatever makes that fail is told to the caller. The library's own copies may lie below it, and would come
- * in as new content, twice as many each time.
- */
+/** Walks the folder, without what the library itself keeps there; whatever makes that fail is told to the caller. */
 export async function scanImportFolder(
-  dirs: { downloads: string },
+  dirs: ManagedFolders,
   { folderPath, groupingStrategy }: Pick<FolderImportRequest, "folderPath" | "groupingStrategy">,
 ): Promise<FolderInventory> {
+  const dataFolder = dirname(dirs.metadata);
   try {
     return await scanFolderInventory(folderPath, {
       groupingStrategy,
       isRecognized: isRecognizedExt,
       isIgnored: isIgnorableImportPath,
-      leftOutPath: relative(followLinks(folderPath), followLinks(dirs.downloads)).replaceAll(sep, "/"),
+      isOwnFolder: createOwnFolderTest(folderPath, [dataFolder, ...Object.values(dirs)]),
     });
   } catch (error) {
     throw error instanceof Failure ? error : scanFailed(error as Error);

@@ -7,6 +7,7 @@ import type { AssetServices } from "../../assets/asset-services.ts";
 import { leadingType } from "../../assets/types/leading-type.ts";
 import { folderBeginning, type StagedAsset } from "../../assets/unfinished-assets.ts";
 import { openNotedWriter } from "../../assets/unfinished-notes.ts";
+import type { ManagedFolders } from "../../core/managed-folders.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
 import { type FileState, findWritten, hasFileChanged, readFileStates } from "../../files/file-state.ts";
 import { findRestless, stillWritten } from "../../files/files-at-rest.ts";
@@ -25,7 +26,7 @@ import { indexUnitFiles } from "./unit-in-place.ts";
 
 export interface FolderLibrary extends ChangeServices, Pick<AssetServices, "insertAsset"> {
   db: Database;
-  DIRS: { downloads: string; covers: string; metadata: string };
+  DIRS: ManagedFolders;
   generateModelCode: GenerateModelCode;
   schedulePreview: SchedulePreview;
 }

@@ -1,3 +1,4 @@
+import type { ManagedFolders } from "../../core/managed-folders.ts";
 import { ROOT_PROJECT_GROUP } from "./folder-inventory.ts";
 import { scanImportFolder } from "./folder-survey.ts";
 import { describeFiles, type FolderUnit } from "./folder-units.ts";
@@ -6,7 +7,7 @@ import { describeFiles, type FolderUnit } from "./folder-units.ts";
  * Adds to a project what has come into its folder since that was looked through: somebody may still be copying or unpacking
  * it. Answers the first of these files.
  */
-export async function addLateFiles(dirs: { downloads: string }, unit: FolderUnit): Promise<string | undefined> {
+export async function addLateFiles(dirs: ManagedFolders, unit: FolderUnit): Promise<string | undefined> {
   if (unit.projectName === null) return undefined;
   const project = { folderPath: unit.sourceRoot, groupingStrategy: "single_project" } as const;
   const { groups } = await scanImportFolder(dirs, project);

@@ -5,6 +5,8 @@ import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.
 import { Failure } from "../../../common/failure.ts";
 import { IMPORT_RUN_CONTRACT } from "../../../common/import-contracts.ts";
 import type { EmitEvent } from "../../core/event-bus.ts";
+import type { ManagedFolders } from "../../core/managed-folders.ts";
+import { changeWithSpareRoom } from "../../db/spare-room.ts";
 import { readFolderImportRequest } from "../folder/folder-import-request.ts";
 import { previewFolderImport } from "../folder/folder-scan-preview.ts";
 import type { StoredImportRun } from "../import-run-record.ts";
@@ -20,7 +22,7 @@ import {
 
 export interface MixedImportServices {
   db: Database;
-  DIRS: { downloads: string };
+  DIRS: ManagedFolders;
   emitEvent: EmitEvent;
   importRunStore: ImportRunStore;
 }
@@ -115,7 +117,7 @@ export function finishMixedImport({ emitEvent, importRunStore }: MixedImportServ
 
 /** Notes that the page could not import a source: what is still open of it has failed. */
 export function failMixedSource(
-  { importRunStore }: MixedImportServices,
+  { db, importRunStore }: MixedImportServices,
   runId: string,
   { sourceRef, error }: UnknownRecord,
 ): StoredImportRun {
@@ -125,10 +127,8 @@ export function failMixedSource(
   const pending = run.items.filter((item) => item.sourceRef === sourceRef && item.status === "pending");
   if (pending.length === 0) throw nothingPending();
   const message = (textOf(error) || "Import source failed.").replace(PATH, "[redacted]").slice(0, MAX_MESSAGE_LENGTH);
-  importRunStore.recordItems(
-    runId,
-    pending.map(({ itemId }) => ({ itemId, status: "failed", error: message })),
-  );
+  const outcomes = pending.map(({ itemId }) => ({ itemId, status: "failed", error: message }));
+  changeWithSpareRoom(db.name, () => importRunStore.recordItems(runId, outcomes)); // else a full disk keeps the run open
   return importRunStore.get(runId)!;
 }
 

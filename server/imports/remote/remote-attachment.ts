@@ -1,7 +1,7 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
+import { arrivalPath } from "../../assets/places/storage-disk.ts";
 import { removeWhenFree } from "../../files/held-files.ts";
-import { temporaryPath } from "../../files/temporary-file.ts";
 import { type AttachLibrary, attachFetchedFiles, type FetchedFile, isReplaceable } from "./fetched-files.ts";
 import type { RemoteAttachRequest, RemoteFileRequest } from "./remote-asset-request.ts";
 import { MAKERWORLD_PLUGIN, type RemoteAnswer, type RemoteCall } from "./remote-call.ts";
@@ -108,7 +108,7 @@ async function fetchFile(
   previous: AssetFileEntry | undefined,
   { allowedDomains }: RemoteCall,
 ): Promise<FetchedFile> {
-  const path = temporaryPath(library.DIRS.downloads);
+  const path = arrivalPath(library.DIRS.downloads);
   try {
     await downloadRemoteFile(library, file, path, allowedDomains);
     await refuseWebPage(path, file, previous?.localName || file.filename);

@@ -1,10 +1,10 @@
 import { createHash } from "node:crypto";
 import { lstat } from "node:fs";
-import { readdir, realpath } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { isStorageFolder } from "../../assets/places/storage-folder.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
+import { createOwnFolderTest } from "../own-folders.ts";
 
 /** As much of a file as tells whether it has changed. */
 export interface FileState {
@@ -35,8 +35,7 @@ const tooManyFiles = (maximum: number) =>
 
 /**
  * Links are never followed. One folder or file that can't be read fails the whole inventory. The library's own folders
- * are left out, by whatever path the user has named them: what an import writes there would be the next one to import. So
- * are those in which it keeps its files from the next start on, or has kept them.
+ * are left out: what an import writes there would be the next one to import.
  */
 export async function takeWatchInventory(
   rootPath: string,
@@ -44,11 +43,11 @@ export async function takeWatchInventory(
 ): Promise<WatchInventory> {
   const inventory: WatchInventory = new Map();
   const folders = [""];
-  const [realRoot, ...ownFolders] = await Promise.all([rootPath, ...libraryFolders].map(followLinks));
+  const isOwnFolder = createOwnFolderTest(rootPath, libraryFolders);
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
-    if (folder && ownFolders.includes(join(realRoot!, folder))) continue;
     const entries = await readdir(join(rootPath, folder), { withFileTypes: true });
-    if (folder && isStorageFolder(entries.map(({ name }) => name))) continue;
+    const names = entries.map(({ name }) => name);
+    if (isOwnFolder(folder, names)) continue;
     const files: string[] = [];
     for (const entry of entries) {
       const path = folder ? `${folder}/${entry.name}` : entry.name;
@@ -77,11 +76,6 @@ export function findChangedFiles(inventory: WatchInventory, previous: WatchInven
     states: changed.map(([, state]) => state),
     signature: createHash("sha256").update(JSON.stringify(changed)).digest("hex"),
   };
-}
-
-/** The path as it is when it is missing: then nothing can lie there. */
-function followLinks(path: string): Promise<string> {
-  return realpath(path).catch(() => path);
 }
 
 async function measureFile(path: string): Promise<FileState> {

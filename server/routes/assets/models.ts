@@ -58,7 +58,7 @@ export function registerModelRoutes(app: Express, ctx: Context): void {
       res.status(404).json({ error: "Not found" });
       return;
     }
-    await changeWithSpareRoom(ctx.db.name, () => trashAsset(ctx, asset, actor));
+    changeWithSpareRoom(ctx.db.name, () => trashAsset(ctx, asset, actor));
     res.json({ success: true });
   });
 }

@@ -6,11 +6,11 @@ import { recordOrEmpty } from "../../../common/exact-record.ts";
 import { Failure } from "../../../common/failure.ts";
 import { firstText, listOf } from "../../../common/product/loose-values.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
+import { arrivalPath } from "../../assets/places/storage-disk.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
 import { removeWhenFree, renameWhenFreeSync } from "../../files/held-files.ts";
-import { temporaryPath } from "../../files/temporary-file.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
 import { type AttachLibrary, attachFetchedFiles, isReplaceable } from "../../imports/remote/fetched-files.ts";
 import { unlessRefused } from "../fetch-folder.ts";
@@ -89,7 +89,7 @@ async function fetchProfiles(
     await unlessRefused(async () => {
       const profile = await readProfile(services, wanted, modelId, id);
       if (!profile) return;
-      const path = temporaryPath(services.DIRS.downloads);
+      const path = arrivalPath(services.DIRS.downloads);
       await downloadPresigned(services, profile.address, path);
       const wantedName = firstText(profile.filename, profile.name, instance.name);
       const name = safeFilename(wantedName, `profile_${id}.3mf`);

@@ -1,7 +1,7 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import { errorMessage } from "../../shell/display-values.ts";
 import { byId, setHidden } from "../../shell/element.ts";
+import { failureReason } from "../../shell/failure-reason.ts";
 import { onLanguageChanged, translate } from "../../shell/i18n.ts";
 import { confirmDialog } from "../../shell/overlays/dialogs.ts";
 import { isShown } from "../../shell/overlays/visibility.ts";
@@ -119,7 +119,7 @@ async function deleteSelected(): Promise<void> {
   try {
     await apiClient.post("/api/batch", { action: isTrash ? "purge" : "delete", ids });
   } catch (error) {
-    showToast(translate("selection.deleteFailedPrefix") + errorMessage(error), "error");
+    showToast(translate("selection.deleteFailedPrefix") + failureReason(error), "error");
     return;
   }
   for (const id of ids) selected.delete(id);
