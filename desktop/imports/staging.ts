@@ -1,10 +1,10 @@
-import { createWriteStream, type Stats } from "node:fs";
+import { createWriteStream } from "node:fs";
 import { open, rm, stat, utimes } from "node:fs/promises";
 import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { createFileCopier, PAUSES_BEFORE_TRIES_MS, SOURCE_CHANGED } from "../../server/files/file-copy.ts";
-import { BETWEEN_LOOKS_MS, isStillWritten, LONGEST_WAIT_MS } from "../../server/files/files-at-rest.ts";
+import { STILL_WRITTEN, waitForRest } from "../../server/files/files-at-rest.ts";
 import { whenScanned } from "../../server/files/held-files.ts";
 
 /** What must stay free beyond the copies. */
@@ -46,7 +46,8 @@ export async function copyLocalImportFile(
 ): Promise<void> {
   try {
     signal?.throwIfAborted();
-    const { size, atime, mtime } = await waitUntilWritten();
+    await waitForRest([sourcePath], signal);
+    const { size, atime, mtime } = await stat(sourcePath);
     if (size <= PIECE_BYTES) {
       const bytes = await copyInThread(sourcePath, destinationPath);
       signal?.throwIfAborted();
@@ -57,17 +58,8 @@ export async function copyLocalImportFile(
     await utimes(destinationPath, atime, mtime); // the import would take a new file for one that is still written
   } catch (error) {
     if (signal?.aborted) throw preparationCancelled();
-    throw (error as NodeJS.ErrnoException).code === SOURCE_CHANGED ? sourceChanged(sourcePath) : error;
-  }
-
-  async function waitUntilWritten(): Promise<Stats> {
-    const startedAt = performance.now();
-    for (;;) {
-      const source = await stat(sourcePath);
-      if (!isStillWritten(source)) return source;
-      if (performance.now() - startedAt > LONGEST_WAIT_MS) throw sourceChanged(sourcePath);
-      await wait(BETWEEN_LOOKS_MS, undefined, { signal });
-    }
+    const { code } = error as NodeJS.ErrnoException;
+    throw code === SOURCE_CHANGED || code === STILL_WRITTEN ? sourceChanged(sourcePath) : error;
   }
 
   async function copyLarge(): Promise<void> {

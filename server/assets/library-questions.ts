@@ -10,7 +10,7 @@ type Answer<Asked extends Question> = ReturnType<LibraryAnswers[Asked]>;
 
 /** So many are looked through in a few milliseconds, which is less than it takes to ask a thread. */
 const MAX_ASSETS_READ_AT_ONCE = 5_000;
-/** One asset alone may take longer: it lists its files, and as many again in each saved version. These are some thousand. */
+/** Some thousand files. One asset alone may take longer than all others: each of its saved versions lists them once more. */
 const MAX_LIST_BYTES_READ_AT_ONCE = 1_000_000;
 
 /** A second thread answers short questions while the first is busy with a long one. */

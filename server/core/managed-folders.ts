@@ -1,6 +1,6 @@
 import { mkdirSync, realpathSync, statSync } from "node:fs";
 import { dirname, resolve } from "node:path";
-import type { Settings } from "./config.ts";
+import type { UnknownRecord } from "../../common/exact-record.ts";
 
 /** The folders in which the library keeps its files: absolute paths, fixed when the server starts. */
 export interface ManagedFolders {
@@ -30,7 +30,7 @@ const unusable = (name: string, setting: string | null, cause: NodeJS.ErrnoExcep
 };
 
 /** Finds the library's folders, and makes those that are missing. */
-export function openManagedFolders(settings: Settings, dataDir: string): ManagedFolders {
+export function openManagedFolders(settings: UnknownRecord, dataDir: string): ManagedFolders {
   return {
     downloads: open("downloads"),
     covers: open("covers"),

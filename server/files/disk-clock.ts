@@ -10,7 +10,7 @@ export function measureClockLag(path: string): number {
     writeFileSync(path, "", { flag: "wx" });
     return Math.max(0, Date.now() - statSync(path).mtimeMs - LONGEST_STEP_MS);
   } catch {
-    return 0; // a full disk mostly has its own clock
+    return 0; // such as on a full disk, which is mostly one of this computer, with our clock
   } finally {
     removeWhenFree(path);
   }

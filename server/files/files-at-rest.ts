@@ -25,12 +25,12 @@ export function findRestless(paths: readonly string[], states: readonly (FileSta
 }
 
 /** Waits until nobody is writing any of the files, and answers what they are then. */
-export async function waitForRest(paths: readonly string[]): Promise<(FileState | null)[]> {
+export async function waitForRest(paths: readonly string[], signal?: AbortSignal): Promise<(FileState | null)[]> {
   const startedAt = performance.now();
   for (;;) {
     const states = await readFileStates(paths);
     if (findRestless(paths, states) === undefined) return states;
     if (performance.now() - startedAt > LONGEST_WAIT_MS) throw stillWritten();
-    await wait(BETWEEN_LOOKS_MS);
+    await wait(BETWEEN_LOOKS_MS, undefined, { signal });
   }
 }

@@ -7,8 +7,8 @@ export type IsOwnFolder = (relativePath: string, names: readonly string[]) => bo
 
 /**
  * Tells the library's own folders from the user's, by whatever path these have named them: its copies would come in as new
- * content, twice as many each time. So do the folders that hold the library's files from the next start on, or have held
- * them. Only who names such a folder itself wants what is in it.
+ * content, twice as many each time. A folder that holds the library's files from the next start on, or has held them,
+ * counts as its own, too. Only who names such a folder itself wants what is in it.
  */
 export function createOwnFolderTest(rootPath: string, libraryFolders: readonly string[]): IsOwnFolder {
   const root = realPath(rootPath);

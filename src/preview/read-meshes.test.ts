@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { beginPreview } from "./current-preview.ts";
 import { readMeshes, readMeshesOnce } from "./read-meshes.ts";
-import { beginPreview } from "./viewer/current-preview.ts";
 
 const FILE = "/downloads/large.stl";
 const fetched = vi.fn(async (_address: string) => new Response("solid"));

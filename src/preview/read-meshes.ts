@@ -1,10 +1,10 @@
 import { ApiError } from "../shell/api.ts";
+import { currentPreview } from "./current-preview.ts";
 import { fetchBytes } from "./fetch-bytes.ts";
 import type { MeshFormat } from "./mesh-reading/mesh-readers.ts";
 import type { ReadingOutcome, ReadingTask } from "./mesh-reading/mesh-worker.ts";
 import type { MeshFile } from "./mesh-reading/packed-mesh.ts";
 import type { FileWish } from "./mesh-reading/page-files.ts";
-import { currentPreview } from "./viewer/current-preview.ts";
 
 export type { MeshFormat } from "./mesh-reading/mesh-readers.ts";
 export type { MeshFile, PackedMesh, ShadedSurface } from "./mesh-reading/packed-mesh.ts";

@@ -166,8 +166,8 @@ export const productCard = {
     "属性以“{”开头，但不是有效的 JSON",
   ],
   "productPreview.attributeUnread": [
-    (line: string) => `“${line}” is no attribute yet. Write it like “Material: PLA”`,
-    (line: string) => `“${line}”还不是属性，请写成“材质：PLA”这样的形式`,
+    (line: string) => `“${line}” can't be read as an attribute. Write it like “Material: PLA”`,
+    (line: string) => `无法识别属性“${line}”，请写成“材质：PLA”这样的形式`,
   ],
   "productPreview.titleRequired": ["Enter a product title", "商品标题不能为空"],
   "productPreview.versionConflict": [

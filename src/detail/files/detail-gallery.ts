@@ -1,7 +1,7 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
+import { currentPreview } from "../../preview/current-preview.ts";
 import { hideImageArea, showPicture, showPlaceholder } from "../../preview/image-area.ts";
 import { previewUrlExtension } from "../../preview/preview-address.ts";
-import { currentPreview } from "../../preview/viewer/current-preview.ts";
 import { offerDownload } from "../../preview/viewer/drag-out.ts";
 import { showMediaPreview } from "../../preview/viewer/media-preview.ts";
 import { clearViewerObject, resetViewer } from "../../preview/viewer/viewer.ts";

@@ -1,6 +1,6 @@
-import { readTags } from "../../library/selection/tag-list-field.ts";
 import type { AppContext } from "../../shell/app-context.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
+import { readTags } from "../../shell/assets/typed-tags.ts";
 import { compactList } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { icon } from "../../shell/icon-element.ts";

@@ -1,3 +1,4 @@
+import { readTags } from "../../shell/assets/typed-tags.ts";
 import { byId, setText } from "../../shell/element.ts";
 import { reportFailure } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -88,11 +89,7 @@ export function markUploadReady(isBusy = false): void {
 
 export function readUploadForm(): { name: string; tags: string[] } {
   const textOf = (id: string) => byId<HTMLInputElement>(id)?.value.trim() ?? "";
-  const tags = textOf("upload-tags-input")
-    .split(/[,，]/)
-    .map((tag) => tag.trim())
-    .filter((tag) => tag !== "");
-  return { name: textOf("upload-name-input") || "Unnamed", tags };
+  return { name: textOf("upload-name-input") || "Unnamed", tags: readTags(textOf("upload-tags-input")) };
 }
 
 function showUploadDetection(files: readonly File[]): void {

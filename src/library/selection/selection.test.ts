@@ -77,31 +77,35 @@ test("Select All does what it says: it takes the rest of the list, and then lets
   expect([text("select-all-btn"), libraryStore.selectedIds.size]).toEqual(["Select All", 0]);
 });
 
-test("Delete asks, takes only what is in the trash there and the rest elsewhere, and keeps what it doesn't delete", async () => {
-  const answerYes = async () => {
-    document.getElementById("batch-delete-btn")!.click();
-    const yes = await vi.waitUntil(() => document.querySelector<HTMLElement>("#dlg-overlay:not([hidden]) .btn-danger"));
-    yes.click();
-  };
+async function deleteSelected(): Promise<void> {
+  document.getElementById("batch-delete-btn")!.click();
+  const yes = await vi.waitUntil(() => document.querySelector<HTMLElement>("#dlg-overlay:not([hidden]) .btn-danger"));
+  yes.click();
+}
+const asked = () => ask.mock.calls.map(([, request]) => JSON.parse(String(request?.body)));
+
+test("in the trash, Delete purges only what lies there, and keeps the selection when it fails", async () => {
   toggleSelection("a");
   libraryStore.setFilter({ scope: { type: "trash", id: null } });
   document.getElementById("batch-delete-btn")!.click();
   expect(text("app-toast")).toBe("None of the selected assets is in the trash.");
   app.setTrashModels([assets[0]!]);
   ask.mockResolvedValueOnce(Response.json({ error: "disk full" }, { status: 500 }));
-  await answerYes();
+  await deleteSelected();
   await vi.waitFor(() => expect(text("app-toast")).toContain("disk full"));
+  expect(asked()).toEqual([{ action: "purge", ids: ["a"] }]);
   expect(libraryStore.selectedIds.size).toBe(1);
+});
 
+test("elsewhere, Delete leaves alone what lies in the trash, and keeps it selected", async () => {
   libraryStore.setFilter({ scope: { type: "all", id: null } });
+  app.setTrashModels([assets[0]!]);
+  toggleSelection("a");
   document.getElementById("batch-delete-btn")!.click();
   expect(text("app-toast")).toBe("The selected assets are in the trash already.");
   toggleSelection("b");
-  await answerYes();
+  await deleteSelected();
   await vi.waitFor(() => expect(fetchModels).toHaveBeenCalledTimes(1));
-  expect(ask.mock.calls.map(([, request]) => JSON.parse(String(request?.body)))).toEqual([
-    { action: "purge", ids: ["a"] },
-    { action: "delete", ids: ["b"] },
-  ]);
+  expect(asked()).toEqual([{ action: "delete", ids: ["b"] }]);
   expect([[...libraryStore.selectedIds], closeRightPanel.mock.calls.length]).toEqual([["a"], 1]);
 });

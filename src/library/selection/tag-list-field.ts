@@ -1,13 +1,6 @@
+import { readTags } from "../../shell/assets/typed-tags.ts";
 import { byId, el } from "../../shell/element.ts";
 import { icon } from "../../shell/icon-element.ts";
-
-/** The tags in a typed text. A comma parts them, a Chinese one too: the server can't look for a tag that holds one. */
-export function readTags(text: string): string[] {
-  return text
-    .split(/[,，]/)
-    .map((piece) => piece.trim())
-    .filter(Boolean);
-}
 
 /** A field whose texts become tags on Enter, with the chips of those that it has taken in. */
 export function createTagListField(ids: { input: string; chips: string }, chipClass: string) {

@@ -1,11 +1,11 @@
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
+import { readTags } from "../../shell/assets/typed-tags.ts";
 import { translate } from "../../shell/i18n.ts";
 import { confirmDialog, promptDialog } from "../../shell/overlays/dialogs.ts";
 import { showToast } from "../../shell/toast.ts";
 import { readAllModels } from "../listing/read-models.ts";
 import { menuEntry, showContextMenu } from "../menus/generic-ctx-menu.ts";
-import { readTags } from "../selection/tag-list-field.ts";
 
 let app: Pick<AppContext, "fetchModels"> = standBy;
 

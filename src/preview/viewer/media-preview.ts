@@ -1,11 +1,11 @@
 import { byId, el, setHidden } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
+import { currentPreview } from "../current-preview.ts";
 import type { SaveTarget } from "../documents/document-options.ts";
 import { fetchBytes } from "../fetch-bytes.ts";
 import { hideImageArea, removeMediaElement, showMediaElement, showPicture, showPlaceholder } from "../image-area.ts";
 import { archiveMatchOf, previewFilePath, previewRoute } from "../preview-address.ts";
 import { createNoPreviewHint, renderMedia } from "../render-media.ts";
-import { currentPreview } from "./current-preview.ts";
 import { clearViewerObject, resetViewer } from "./viewer.ts";
 import { viewerApp } from "./viewer-app.ts";
 

@@ -2,7 +2,7 @@ import { apiClient } from "../../shell/api.ts";
 import { needsPageCover } from "../covers/cover-need.ts";
 import { autoCoverSize } from "../covers/cover-source.ts";
 import { drawInSquare } from "../covers/picture-in-square.ts";
-import { currentPreview } from "./current-preview.ts";
+import { currentPreview } from "../current-preview.ts";
 import { loadModelPreview, takeViewerPicture } from "./viewer.ts";
 import { viewerApp } from "./viewer-app.ts";
 

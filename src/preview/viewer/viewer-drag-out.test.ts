@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { standBy } from "../../shell/app-context.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
 import { el } from "../../shell/element.ts";
-import { beginPreview } from "./current-preview.ts";
+import { beginPreview } from "../current-preview.ts";
 import { connectViewer } from "./viewer-app.ts";
 import { setupViewerDragOut } from "./viewer-drag-out.ts";
 

@@ -1,7 +1,7 @@
 import { isOfferedHere } from "../../shell/desktop-bridge.ts";
 import { byId } from "../../shell/element.ts";
+import { currentPreview } from "../current-preview.ts";
 import { previewFilePath } from "../preview-address.ts";
-import { currentPreview } from "./current-preview.ts";
 import { dragArchiveEntryOut, dragFileOut } from "./drag-out.ts";
 import { viewerApp } from "./viewer-app.ts";
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { currentPreview } from "./current-preview.ts";
+import { currentPreview } from "../current-preview.ts";
 import { loadModelPreview } from "./viewer.ts";
 
 afterEach(() => vi.unstubAllGlobals());

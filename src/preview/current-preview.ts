@@ -1,5 +1,5 @@
-import type { MeshFile } from "../mesh-reading/packed-mesh.ts";
-import { archiveMatchOf, previewUrlExtension } from "../preview-address.ts";
+import type { MeshFile } from "./mesh-reading/packed-mesh.ts";
+import { archiveMatchOf, previewUrlExtension } from "./preview-address.ts";
 
 /** The file that the viewer shows or is loading. */
 export interface CurrentPreview {
