@@ -48,6 +48,7 @@ test("a comma in a number field is the decimal one, typed or pasted, unless it p
     "1,234,567": "1234567",
     "1,234.50": "1234.50",
     "1,2345": "1.2345",
+    "1234,567": "1234.567",
     "１，５": "1.5",
   };
   const { page } = await program.openWindow();

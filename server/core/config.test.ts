@@ -92,16 +92,17 @@ test("settings or secrets that can't be read stay as they are, and are set aside
   ]);
 });
 
-test("a start is refused when the settings can't be read and may name the library's folder", () => {
-  const { configPath } = openStores();
+test("nothing starts or is saved without settings that can't be read and may name the library's folder", () => {
+  const { configPath, readConfig, writeConfig } = openStores();
   const start = () => requireFolderSettings(configPath);
   expect(start).not.toThrow();
-  for (const harmless of ['{ "downloadsDir": "/models" }', '{ "proxy": ']) {
+  for (const harmless of ['{ "downloadsDir": "/models" }', '{ "proxy": ', '{ "downloadsDir": "", }', ""]) {
     putFile(configPath, harmless);
     expect(start).not.toThrow();
   }
-  putFile(configPath, '{ "downloadsDir": "/models", }');
+  putOldFile(configPath, '{ "downloadsDir": "/models", }');
   expect(start).toThrow("damaged");
+  expect(() => writeConfig({ ...readConfig(), proxy: "http://proxy" })).toThrow("damaged");
   const held = () => {
     throw Object.assign(new Error("held"), { code: "EACCES" });
   };

@@ -30,8 +30,8 @@ interface ConfigStore {
 }
 
 /**
- * Refuses a start with settings that can't be read, unless they seem to name no folder: all that is imported would go to the
- * usual one, and what lies in theirs would be missing.
+ * Refuses to go on with settings that can't be read, unless they seem to name no folder: all that is imported would go to
+ * the usual one, and what lies in theirs would be missing.
  */
 export function requireFolderSettings(configPath: string): void {
   if (readRecordFile(configPath) !== null) return;
@@ -41,7 +41,9 @@ export function requireFolderSettings(configPath: string): void {
   } catch (error) {
     throw unreadable(configPath, (error as NodeJS.ErrnoException).code);
   }
-  if (FOLDER_SETTINGS.some((setting) => text.includes(setting))) throw unreadable(configPath);
+  // An empty one names none.
+  if (FOLDER_SETTINGS.some((setting) => new RegExp(`${setting}(?!"\\s*:\\s*"")`).test(text)))
+    throw unreadable(configPath);
 }
 
 /** Nothing is kept in memory: whatever changes the files, the next request knows it. */
@@ -68,8 +70,11 @@ export function createConfigStore({
   }
 
   function writeConfig(settings: Settings) {
-    // A virus scanner had the file, or an editor was saving it: what it holds now would be lost.
-    if (UNREAD in settings && readRecordFile(configPath)) throw notReadBefore();
+    if (UNREAD in settings) {
+      requireFolderSettings(configPath); // the next start would go without them
+      // A virus scanner had the file, or an editor was saving it: what it holds now would be lost.
+      if (readRecordFile(configPath)) throw notReadBefore();
+    }
     const config = secretStore.persistConfigSecrets(settings);
     replaceRecordFile(configPath, config);
   }

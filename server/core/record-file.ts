@@ -4,17 +4,24 @@ import { isPlainRecord, recordOrEmpty, type UnknownRecord } from "../../common/e
 import { whenScannedSync } from "../files/held-files.ts";
 import { readJsonFile, writeJsonFile } from "../files/json-file.ts";
 
+/** Those that nobody could read, even after a wait. To wait again each time would hold up every request. */
+const refused = new Set<string>();
+
 /**
  * The record in a JSON file: undefined without a file, null when it can't be read as one. Reading never moves the file,
  * however broken it looks: an editor may be in the middle of saving it.
  */
 export function readRecordFile(path: string): UnknownRecord | null | undefined {
+  const read = () => readFileSync(path, "utf8");
   try {
-    const text = whenScannedSync(() => readFileSync(path, "utf8"));
+    const text = refused.has(path) ? read() : whenScannedSync(read);
+    refused.delete(path);
     const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ""));
     return isPlainRecord(value) ? value : null;
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "ENOENT" ? undefined : null;
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
+    refused.add(path);
+    return null;
   }
 }
 

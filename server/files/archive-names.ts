@@ -61,14 +61,7 @@ function isClearlyUtf8(name: Buffer): boolean {
 
 function areWestern(names: readonly Buffer[]): boolean {
   if (names.some((name) => NOT_WESTERN.test(name.toString("latin1")))) return false;
-  return names.some((name) => hasLoneByte(name) || hasWords(decodeWestern(name)));
-}
-
-function hasLoneByte(name: Buffer): boolean {
-  return name
-    .toString("latin1")
-    .match(CHINESE_LETTERS)!
-    .some((letter) => letter.length === 1);
+  return names.some((name) => hasWords(decodeWestern(name)));
 }
 
 /** Whether it looks like a name in a European or Near Eastern language, and not like one misread. */
@@ -76,7 +69,8 @@ function hasWords(name: string): boolean {
   const parts = name.replace(/\.\w+$/, "").split(/[/\\]/);
   return parts.some(
     (part) =>
-      /^(?=.*[a-z\d])(?=.*[^ -~])[ -~\u00a0-\u017f\p{M}]+$/iu.test(part) ||
+      // An English letter or a digit has to be beside the others: "ê¾ v4" is "報 v4" misread.
+      /^(?=.*([a-z\d][^ -~]|[^ -~][a-z]))[ -~\u00a0-\u017fƠơƯư\p{M}]+$/iu.test(part) ||
       /\p{sc=Greek}{2}|\p{sc=Cyrillic}{2}|\p{sc=Hebrew}{2}|\p{sc=Arabic}{2}/u.test(part),
   );
 }

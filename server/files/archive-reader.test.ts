@@ -76,6 +76,8 @@ for (const [way, open] of Object.entries(openers)) {
         [{ name: utf8("Café/é") }, { name: utf8("é") }],
       ],
       [["лампа"], [{ name: utf8("лампа") }]],
+      [["gương"], [{ name: utf8("gương") }]],
+      [["報 v4"], [{ name: bytes(0x88, 0xf3, 0x20, 0x76, 0x34) }]],
       [
         ["鱼鱼", "头头", "尺寸"],
         [{ name: bytes(...fish, ...fish) }, { name: bytes(...head, ...head) }, { name: utf8("尺寸") }],

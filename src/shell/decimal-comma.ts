@@ -1,5 +1,6 @@
 /** What may also be a number with a group of thousands. */
 const GROUPED = /^-?[1-9]\d*\.\d{3}$/;
+const FIRST_GROUP = /^-?\d{1,3}$/;
 /** They leave the end of the field, or use its number. */
 const LEAVING_KEYS = new Set(["ArrowLeft", "ArrowRight", "Home", "End", "Tab", "Enter", "ArrowUp", "ArrowDown"]);
 
@@ -46,6 +47,8 @@ export function acceptDecimalCommas(): void {
   function insertSeparator(field: HTMLInputElement, separator: string): void {
     const followsComma = field === undecided;
     const followsThousands = GROUPED.test(field.value) && (followsComma || separator === ",");
+    // After 1.234 or 1234 a comma can only be the decimal one.
+    const mayPartThousands = separator === "," && (followsThousands ? followsComma : FIRST_GROUP.test(field.value));
     if (followsThousands) {
       const digits = field.value.replace(".", "");
       field.select();
@@ -53,8 +56,7 @@ export function acceptDecimalCommas(): void {
     } else {
       insert("."); // the browser drops it where another one stays
     }
-    // After 1.234 a comma can only be the decimal one.
-    undecided = separator === "," && (followsComma || !followsThousands) ? field : undefined;
+    undecided = mayPartThousands ? field : undefined;
   }
 
   /** Before anybody else reads the field. */

@@ -1,6 +1,7 @@
 import { open } from "node:fs/promises";
 import { extname, join } from "node:path";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
+import { whenScanned } from "../../files/held-files.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { detectRemoteImageFormat } from "../../formats/file-signatures.ts";
 
@@ -67,7 +68,7 @@ function coverExtension(url: string): string {
 
 /** A drawing made of text would be served under the name of a photo, and never show. */
 async function isPicture(path: string): Promise<boolean> {
-  const file = await open(path);
+  const file = await whenScanned(() => open(path));
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(SIGNATURE_BYTES), 0, SIGNATURE_BYTES, 0);
     return !["", "svg"].includes(detectRemoteImageFormat(buffer.subarray(0, bytesRead)));

@@ -11,11 +11,13 @@ import { createFolderImportPlan, folderImportItemKey } from "./folder-import-ada
  * what isn't in the library before they clear a disk.
  */
 export function recordLeftOutFolder(store: ImportRunStore, caller: Pick<Request, "body" | "importRetry">) {
-  const { folderPath, collectionId, error } = caller.body;
+  const { collectionId, error } = caller.body;
+  const path = trimmed(caller.body.folderPath);
+  const name = basename(path) || path.replace("\\", ""); // a whole disk, such as "D:"
   const plan = createFolderImportPlan({
     planId: randomUUID(),
     collectionId: collectionId || null,
-    items: [{ itemId: folderImportItemKey("scan-root"), name: basename(trimmed(folderPath)) }],
+    items: [{ itemId: folderImportItemKey("scan-root"), name }],
   });
   const { runId } = store.create(plan, { retryOfRunId: retryParentOf(caller) });
   return error ? store.fail(runId, error) : store.requestCancel(runId);

@@ -3,7 +3,7 @@ import { open } from "node:fs/promises";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { matchesDomainPattern } from "../../../common/plugin-platform.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
-import { removeWhenFree } from "../../files/held-files.ts";
+import { removeWhenFree, whenScanned } from "../../files/held-files.ts";
 import { detectRemoteImageFormat } from "../../formats/file-signatures.ts";
 import type { RemoteFileRequest } from "./remote-asset-request.ts";
 import { isRemoteImageFilename } from "./remote-names.ts";
@@ -86,7 +86,7 @@ function only(allowedDomains: readonly string[]) {
 }
 
 async function readHead(path: string): Promise<Buffer> {
-  const file = await open(path);
+  const file = await whenScanned(() => open(path));
   try {
     const { buffer, bytesRead } = await file.read(Buffer.alloc(HEAD_BYTES), 0, HEAD_BYTES, 0);
     return buffer.subarray(0, bytesRead);

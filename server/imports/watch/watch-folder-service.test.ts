@@ -37,6 +37,7 @@ async function watchPrints({ maximumFiles = 20_000 } = {}) {
       importBatch = run;
     },
     restart: () => createWatchFolderService(options),
+    statePath,
   };
 }
 
@@ -180,4 +181,16 @@ test("only a folder of the user's own can be watched, and only once", async () =
   await expect(add(`${rootPath}/gone`)).rejects.toMatchObject({ code: "ENOENT" });
   expect(await add(`${rootPath}/../Prints/`)).toMatchObject({ id });
   expect(list()).toHaveLength(1);
+});
+
+test("a list that can't be read isn't written anew", async () => {
+  const { rootPath, statePath, restart } = await watchPrints();
+  const aside = `${statePath}.aside`;
+  renameSync(statePath, aside);
+  mkdirSync(statePath); // a folder fails to be read, also for root
+  const service = restart();
+  rmSync(statePath, { recursive: true });
+  renameSync(aside, statePath);
+  await expect(service.add(rootPath)).rejects.toThrow("couldn't be read");
+  expect(restart().list()).toHaveLength(1);
 });

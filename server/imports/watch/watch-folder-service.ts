@@ -75,6 +75,8 @@ const FAILURE_MESSAGES = new Map([
   ["WATCH_SOURCE_CHANGED", "A source file changed during copying. Plivora will retry when it is stable."],
 ]);
 
+const listUnread = () => new Error("The list of watched folders couldn't be read. Start Plivora again to change it.");
+
 /** Watches folders by looking at them again and again, and hands over what is new once it has settled. */
 export function createWatchFolderService({
   statePath,
@@ -86,7 +88,8 @@ export function createWatchFolderService({
 }: WatchFolderOptions) {
   if (!statePath || typeof onBatch !== "function") throw new Error("statePath and onBatch are required.");
   const ownFolders = [dirname(resolve(statePath)), ...libraryFolders];
-  let watches = readWatchedFolders(statePath).map(toWatch);
+  let isListKnown = true;
+  let watches = readList();
   let timer: NodeJS.Timeout | undefined;
   return { add, list, poll, remove, setPaused, start, stop };
 
@@ -139,7 +142,7 @@ export function createWatchFolderService({
 
   function start(): void {
     if (timer) return;
-    watches = readWatchedFolders(statePath).map(toWatch);
+    watches = readList();
     timer = setInterval(poll, intervalMs).unref();
     void poll();
   }
@@ -219,7 +222,15 @@ export function createWatchFolderService({
     announce();
   }
 
+  function readList(): Watch[] {
+    const folders = readWatchedFolders(statePath);
+    isListKnown = folders !== null;
+    return (folders ?? []).map(toWatch);
+  }
+
+  /** One that couldn't be read isn't replaced: that would lose the folders in it. */
   function writeList(list: readonly Watch[]): void {
+    if (!isListKnown) throw listUnread();
     writeWatchedFolders(
       statePath,
       list.map(({ folder }) => folder),

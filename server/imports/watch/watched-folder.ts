@@ -15,15 +15,15 @@ export function toPublicWatchFolder({ snapshot, rootPath, ...folder }: WatchedFo
   return folder;
 }
 
-/** None when there is no file, or none that can be read. */
-export function readWatchedFolders(statePath: string): WatchedFolder[] {
+/** None without a file, and null when it can't be read: it may still hold some. */
+export function readWatchedFolders(statePath: string): WatchedFolder[] | null {
   try {
     const state = readJsonFile(statePath);
     const folders = isPlainRecord(state) && Array.isArray(state.folders) ? state.folders : [];
     return folders.filter((folder) => isPlainRecord(folder) && folder.id && folder.rootPath).map(fromStored);
   } catch (error) {
     console.warn("[watch-folders] The list could not be read:", (error as Error).message);
-    return [];
+    return null;
   }
 }
 

@@ -505,6 +505,7 @@ test("the history names a folder that was left out, and why", async () => {
   const items = [{ name: "模型 STL", status: "pending" }];
   expect(await leaveOut({ collectionId: null })).toMatchObject({ status: "cancelled", items });
   expect(await leaveOut({ error: "No such disk" })).toMatchObject({ status: "failed", error: "No such disk", items });
+  expect(await leaveOut({ folderPath: "/" })).toMatchObject({ items: [{ name: "/" }] });
 });
 
 test("an empty folder ends at once, with a receipt that says so", async () => {
