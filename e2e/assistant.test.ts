@@ -84,6 +84,7 @@ test("what a search has found is named in the one question, and a plan that can'
   await say("Tag the vase");
   await messages.getByText("Affects: Vase").waitFor();
   expect(await page.locator(".workflow-card").count()).toBe(0);
+  await page.route("**/api/models?*", () => {}); // who has read the answer writes on before the library is read again
   await messages.getByRole("button", { name: "Confirm 1 high-risk action" }).click();
   await messages.getByText("Executed 2 actions").waitFor();
 

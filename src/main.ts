@@ -45,6 +45,7 @@ import { initSearch } from "./library/search/search.ts";
 import { closeBatchEdit, initBatchEdit, openBatchEdit } from "./library/selection/batch-edit.ts";
 import {
   clearSelection,
+  deselect,
   initSelection,
   toggleSelectAll,
   toggleSelection,
@@ -106,6 +107,7 @@ const app = createAppContext(libraryStore, {
   getSearchOverride,
   toggleSelection,
   clearSelection,
+  deselect,
   toggleSelectAll,
   updateBatchBar,
   openBatchEdit,

@@ -127,7 +127,7 @@ const USES_ENTER = "button, textarea, select, summary, a, [contenteditable]";
 
 /** Enter means the filled button of whatever the dialog shows. */
 function pressPrimaryButton(event: KeyboardEvent): void {
-  if (event.key !== "Enter" || event.repeat || event.defaultPrevented || event.isComposing) return;
+  if (event.key !== "Enter" || event.defaultPrevented || event.isComposing) return;
   if ((event.target as Element).closest(USES_ENTER)) return;
   const primary = PRIMARY_BUTTONS.map((id) => byId<HTMLButtonElement>(id)).find((button) => button && isShown(button));
   if (!primary || primary.disabled) return;

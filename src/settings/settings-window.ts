@@ -13,8 +13,10 @@ const CATEGORY_CHANGED = "sw:category-changed";
 const FIRST_CATEGORY: SettingsCategory = "agent";
 
 let dialog: ReturnType<typeof createPageDialog> | null = null;
+let announceOpening = () => {};
 
-export function initSettingsWindow(): void {
+export function initSettingsWindow({ onOpen = () => {} } = {}): void {
+  announceOpening = onOpen;
   const overlay = byId("settings-window");
   if (!overlay) return;
   dialog = createPageDialog(overlay);
@@ -32,6 +34,7 @@ export function initSettingsWindow(): void {
 export async function openSettingsWindow(category: SettingsCategory = FIRST_CATEGORY): Promise<void> {
   if (!(await hideBrowserViewForDialog())) return;
   dialog?.open(parts(".sw-nav-item").find(({ dataset }) => dataset.cat === category));
+  announceOpening();
   selectSettingsCategory(category);
 }
 

@@ -51,15 +51,15 @@ test("a form can't be used before what is stored is there, and a late answer doe
   const isUsable = () => !input.closest("section")!.inert;
   const openWithAnswer = (answer: Promise<Response>) => {
     ask.mockImplementation(async (path) => (path === "/api/settings" ? answer : Response.json({})));
-    byId("settings-btn").click();
+    return openSettingsWindow("shortcuts"); // the other categories are a click away
   };
-  openWithAnswer(Promise.reject(new TypeError("Failed to fetch")));
+  await openWithAnswer(Promise.reject(new TypeError("Failed to fetch")));
   await vi.waitFor(() => expect(text("app-toast")).toMatch(/can't be changed now \(Network error\)/));
   expect(isUsable()).toBe(false);
 
   let answerLate!: (response: Response) => void;
-  openWithAnswer(new Promise((done) => (answerLate = done)));
-  openWithAnswer(Promise.resolve(Response.json({ downloadsDir: "/library" })));
+  await openWithAnswer(new Promise((done) => (answerLate = done)));
+  await openWithAnswer(Promise.resolve(Response.json({ downloadsDir: "/library" })));
   await vi.waitFor(() => expect(isUsable()).toBe(true));
   input.value = "/new";
   answerLate(Response.json({ downloadsDir: "/library" }));

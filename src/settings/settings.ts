@@ -10,7 +10,7 @@ import { refreshMcpStatus } from "./agent/mcp-settings.ts";
 import { initAssetTypesPanel } from "./asset-types-panel.ts";
 import { initBrowserSites } from "./browser-sites-panel.ts";
 import { initPluginManager } from "./plugins/plugin-manager.ts";
-import { initSettingsWindow, openSettingsWindow, type SettingsCategory } from "./settings-window.ts";
+import { initSettingsWindow, openSettingsWindow } from "./settings-window.ts";
 import { initShortcutSettings } from "./shortcut-settings-panel.ts";
 import { initStoragePane, showStorageFolder } from "./storage-pane.ts";
 
@@ -20,9 +20,9 @@ const NOTICE_MS = 8000;
 
 let openings = 0;
 
-/** Binds the window with its panes, and the toolbar's button, which also fills in what the server has stored. */
+/** Binds the window with its panes, and the toolbar's button. */
 export function initSettings(): void {
-  initSettingsWindow();
+  initSettingsWindow({ onOpen: showStored });
   initAgentPane();
   initStoragePane();
   initAssetTypesPanel();
@@ -30,12 +30,11 @@ export function initSettings(): void {
   initShortcutSettings();
   initPluginManager();
   initAboutPanel();
-  byId("settings-btn")?.addEventListener("click", () => openSettings());
+  byId("settings-btn")?.addEventListener("click", () => void openSettingsWindow());
 }
 
-/** Opens the window with what the server has stored. */
-export function openSettings(category?: SettingsCategory): void {
-  void openSettingsWindow(category);
+/** All categories can be reached, whichever of them the window was opened with. */
+function showStored(): void {
   openings += 1;
   void refreshMcpStatus();
   void fillForms(["save-ai-config-btn"], "/api/config/ai", showAiConfig);

@@ -87,6 +87,8 @@ export interface SharedActions {
   closeBatchEdit(): void;
   toggleSelection(id: string): void;
   clearSelection(): void;
+  /** For after a request: what was selected since stays. */
+  deselect(ids: readonly string[]): void;
   toggleSelectAll(): void;
   /** Brings everything that speaks of the selection in line with it. */
   updateBatchBar(): void;
@@ -207,6 +209,7 @@ export const standBy: Readonly<AppContext> = {
   closeBatchEdit: nothing,
   toggleSelection: nothing,
   clearSelection: nothing,
+  deselect: nothing,
   toggleSelectAll: nothing,
   updateBatchBar: nothing,
   getCtxTargetId: none,

@@ -19,6 +19,7 @@ function show(element: HTMLElement, name = "target"): HTMLElement {
 }
 
 function click(element: Element, detail: number): boolean {
+  element.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true }));
   return element.dispatchEvent(new MouseEvent("click", { bubbles: true, cancelable: true, detail }));
 }
 
@@ -36,6 +37,15 @@ for (const [name, { make, heard: count }] of Object.entries(targets)) {
     expect(heard).toHaveLength(count);
   });
 }
+
+test("who clicks again because nothing has happened yet is heard", () => {
+  const target = show(el("button", { disabled: true }));
+  click(show(el("button"), "another"), 1);
+  target.dispatchEvent(new PointerEvent("pointerdown", { bubbles: true })); // that is all browsers tell of this press
+  Object.assign(target, { disabled: false });
+  click(target, 2);
+  expect(heard).toEqual(["another", "target"]);
+});
 
 test("a plug-in can have its own second clicks ignored, but for some of its buttons", () => {
   document.body.innerHTML = '<div data-repeated="false"><button></button><p data-repeated><button></button></p></div>';

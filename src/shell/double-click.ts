@@ -18,15 +18,24 @@ interface Press {
  */
 export function ignoreSecondClicks(): void {
   const buttonsOfDocument = new WeakSet<Element>(document.querySelectorAll("button"));
-  let first: Press = { button: null, layer: null };
+  /** What the press before this one has clicked: nothing when that was disabled, or replaced before the release. */
+  let first: Press | null = null;
+  let clicked: Press | null = null;
   const capture = { capture: true };
 
   document.addEventListener(
+    "pointerdown",
+    () => {
+      first = clicked;
+      clicked = null;
+    },
+    capture,
+  );
+  document.addEventListener(
     "click",
     (event) => {
-      const press = { button: (event.target as Element).closest("button"), layer: topLayer() };
-      if (event.detail === 1) first = press;
-      else if (event.detail === 2 && !isMeant(press)) drop(event);
+      clicked = { button: (event.target as Element).closest("button"), layer: topLayer() };
+      if (event.detail === 2 && first && !isMeant(first, clicked)) drop(event);
     },
     capture,
   );
@@ -34,7 +43,7 @@ export function ignoreSecondClicks(): void {
   document.addEventListener(
     "mousedown",
     (event) => {
-      if (event.detail === 2 && topLayer() !== first.layer) event.preventDefault();
+      if (event.detail === 2 && first && topLayer() !== first.layer) event.preventDefault();
     },
     capture,
   );
@@ -49,9 +58,9 @@ export function ignoreSecondClicks(): void {
     capture,
   );
 
-  function isMeant({ button, layer }: Press): boolean {
-    if (layer !== first.layer) return false;
-    return button || first.button ? isRepeated(button) && isRepeated(first.button) : true;
+  function isMeant(former: Press, { button, layer }: Press): boolean {
+    if (layer !== former.layer) return false;
+    return button || former.button ? isRepeated(button) && isRepeated(former.button) : true;
   }
 
   function isRepeated(button: Element | null): boolean {

@@ -1,4 +1,4 @@
-import { openSettings } from "../../settings/settings.ts";
+import { openSettingsWindow } from "../../settings/settings-window.ts";
 import { apiClient } from "../../shell/api.ts";
 import { type AppContext, standBy } from "../../shell/app-context.ts";
 import { byId, setHidden } from "../../shell/element.ts";
@@ -71,10 +71,13 @@ async function sendCopilotMessage(): Promise<void> {
   });
 }
 
-async function showReply(reply: CopilotChatReply): Promise<void> {
+function showReply(reply: CopilotChatReply): void {
   showCompileWarnings(reply.compileWarnings);
   const { needsConfirm, runId } = reply;
-  if (!needsConfirm) return showOutcome(reply, runId, app.fetchModels);
+  if (!needsConfirm) {
+    showOutcome(reply, runId, app.fetchModels);
+    return;
+  }
   appendCopilotMessage("agent", copilotReplyText(reply));
   if (runId) showConfirmPlan({ ...reply, runId }, app.fetchModels);
 }
@@ -90,7 +93,7 @@ async function offerSetup(): Promise<void> {
     return; // whether one is set isn't known
   }
   const [text, button] = [translate("copilot.noAiConfiguredMsg"), translate("copilot.configureAiBtn")];
-  appendCopilotActionMessage(text, button, () => openSettings("agent"));
+  appendCopilotActionMessage(text, button, () => void openSettingsWindow("agent"));
 }
 
 declare global {

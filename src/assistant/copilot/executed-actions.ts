@@ -19,19 +19,18 @@ const MARKS: Readonly<Record<string, string>> = { done: "✓", failed: "✗", sk
 const TONES: Readonly<Record<string, string>> = { done: "tone-ok", failed: "tone-danger" };
 const MAX_ERROR_LENGTH = 200;
 
-/** Says what was done, and has the library read again when that was something. */
-export async function showOutcome(
-  outcome: Outcome,
-  runId: string | undefined,
-  fetchModels: () => Promise<void>,
-): Promise<void> {
+/**
+ * Says what was done, and has the library read again when that was something. Nobody waits for that: who has read the
+ * answer writes on.
+ */
+export function showOutcome(outcome: Outcome, runId: string | undefined, fetchModels: () => Promise<void>): void {
   const text = copilotReplyText(outcome);
   if (text) appendCopilotMessage("agent", text);
   const { actionsCount = 0, status = "" } = outcome;
   const hasFailed = ["failed", "partial"].includes(status); // then the details say why, even when nothing was done
   if (actionsCount <= 0 && !hasFailed) return;
   appendActionsExecutedLog(actionsCount, runId);
-  await fetchModels();
+  void fetchModels();
 }
 
 /** A line with the number of actions; its link unfolds the steps of the run. */

@@ -5,7 +5,7 @@ import { appendBlock, appendCopilotMessage } from "./messages.ts";
 
 interface Exchange<Answer> {
   ask: (signal: AbortSignal) => Promise<Answer>;
-  use: (answer: Answer) => unknown;
+  use: (answer: Answer) => void;
   /** What the user reads when it fails. */
   failureText: (reason: string) => string;
 }
@@ -40,7 +40,7 @@ export async function exchange<Answer>({ ask, use, failureText }: Exchange<Answe
   try {
     const answer = await ask(request.signal);
     dots.remove();
-    await use(answer);
+    use(answer);
   } catch (error) {
     dots.remove();
     if (request.signal.aborted) {

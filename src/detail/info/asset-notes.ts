@@ -1,10 +1,8 @@
 import { ApiError, apiClient } from "../../shell/api.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
-import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
-import { hasNoAnswer } from "../../shell/failure-reason.ts";
+import { hasNoAnswer, reportFailure } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
-import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset, updateAssetRecord } from "../shown-asset.ts";
 import { changeAsset } from "./asset-changes.ts";
 
@@ -17,7 +15,8 @@ const LONGEST_LAST_WORDS = 20_000;
 interface TypedNotes {
   asset: Asset;
   text: string;
-  isSending?: boolean;
+  /** Changes of one asset wait for each other before they are sent. */
+  state?: "waiting" | "sent";
   /** The server couldn't store what was typed here, and the user knows. */
   hasFailed?: boolean;
 }
@@ -66,12 +65,13 @@ function fillField(asset: Asset): void {
 
 /** Doesn't wait for the pause in typing any longer. */
 export function saveNotesNow(): void {
-  saveNotes(changeNotes);
+  clearTimeout(saveTimer);
+  for (const typed of unsaved.values()) if (!typed.state) void store(typed, changeNotes);
 }
 
-/** The page may also stay, when it was only asked whether it can go. */
+/** Also what still waits. The page may stay, too, when it was only asked whether it can go. */
 function saveWithPage(): void {
-  saveNotes(sendWithPage);
+  for (const typed of unsaved.values()) if (typed.state !== "sent") void store(typed, sendWithPage);
 }
 
 function saveNotesIn(delayMs: number): void {
@@ -79,26 +79,21 @@ function saveNotesIn(delayMs: number): void {
   saveTimer = setTimeout(saveNotesNow, delayMs);
 }
 
-function saveNotes(send: typeof changeNotes): void {
-  clearTimeout(saveTimer);
-  for (const typed of unsaved.values()) if (!typed.isSending) void store(typed, send);
-}
-
 async function store(typed: TypedNotes, send: typeof changeNotes): Promise<void> {
   const { asset, text, hasFailed } = typed;
-  typed.isSending = true;
+  typed.state = "waiting";
   updateAssetRecord(asset, { notes: text }); // even if the server refuses, the text stays where it is seen
   const isOpen = () => detailApp.getCurrentModelId() === asset.id;
   const isNewest = () => unsaved.get(asset.id) === typed;
   try {
-    await send(asset, text);
+    await send(typed);
     if (isOpen()) knownText = text;
     if (isOpen() && isNewest()) showHint(translate("detail.savedHint"), SAVED_HINT_MS);
   } catch (error) {
     if (isOpen() && isNewest()) showHint(translate("settings.saveFailed"));
-    if (!hasFailed) showToast(errorMessage(error), "error");
+    if (!hasFailed) reportFailure(error);
     if (!isAssetGone(error)) {
-      Object.assign(typed, { isSending: false, hasFailed: true });
+      Object.assign(typed, { state: undefined, hasFailed: true });
       if (isServerAway(error)) saveNotesIn(RETRY_MS); // else they go with the next ones, or with the page
       return;
     }
@@ -115,14 +110,18 @@ function isServerAway(error: unknown): boolean {
   return hasNoAnswer(error) || (error instanceof ApiError && error.status === 401);
 }
 
-function changeNotes(asset: Asset, notes: string): Promise<unknown> {
-  return changeAsset(asset, () => ({ notes }));
+function changeNotes(typed: TypedNotes): Promise<unknown> {
+  return changeAsset(typed.asset, () => {
+    typed.state = "sent";
+    return { notes: typed.text };
+  });
 }
 
 /** Waits for no change before it, and the browser finishes the request even though the page is gone. */
-function sendWithPage({ id }: Asset, notes: string): Promise<unknown> {
-  const keepalive = notes.length < LONGEST_LAST_WORDS;
-  return apiClient.patch(`/api/models/${encodeURIComponent(id)}`, { notes }, { keepalive });
+function sendWithPage(typed: TypedNotes): Promise<unknown> {
+  typed.state = "sent";
+  const keepalive = typed.text.length < LONGEST_LAST_WORDS;
+  return apiClient.patch(`/api/models/${encodeURIComponent(typed.asset.id)}`, { notes: typed.text }, { keepalive });
 }
 
 function showHint(text: string, forMs?: number): void {

@@ -4,6 +4,7 @@ import page from "../../../index.html?raw";
 import { standBy } from "../../shell/app-context.ts";
 import type { Asset, Collection } from "../../shell/assets/library-records.ts";
 import { libraryStore } from "../../shell/store.ts";
+import { saveNotesNow } from "../info/asset-notes.ts";
 import { registerBuiltinDetailAdapters } from "./builtin-adapters.ts";
 import { closeRightPanel, initDetail, navigateDetail, openDetail, openDetailById } from "./detail.ts";
 import { pickDetailAdapter, registerDetailAdapter } from "./detail-adapters.ts";
@@ -69,6 +70,21 @@ test("notes that were just typed are sent once, for their own asset, when anothe
     ["PATCH /api/models/b", { notes: "for b" }],
     ["PATCH /api/models/c", { notes: "for c" }],
   ]);
+});
+
+test("notes that wait behind a slow change of their asset go with the page", async () => {
+  let answer = () => {};
+  const slowAnswer = new Promise<void>((resolve) => (answer = resolve));
+  answers = { "PATCH /api/models/a": () => slowAnswer };
+  openDetail("a");
+  for (const text of ["first", "second"]) {
+    type("model-notes", text);
+    saveNotesNow();
+  }
+  window.dispatchEvent(new Event("pagehide"));
+  expect(changes().map(([, body]) => body)).toEqual([{ notes: "first" }, { notes: "second" }]);
+  answer();
+  await vi.waitFor(() => expect(changes()).toHaveLength(3)); // a page that stays goes on
 });
 
 test("notes that the server couldn't take are shown and sent until it does, unless their asset is gone", async () => {

@@ -10,10 +10,10 @@ document.body.innerHTML = `<div id="batch-edit-overlay" hidden><div role="dialog
 const byId = <Kind extends HTMLElement = HTMLInputElement>(id: string) => document.getElementById(id) as Kind;
 
 const selected = new Set(["a", "b"]);
-const clearSelection = vi.fn();
+const deselect = vi.fn();
 const fetchModels = vi.fn(async () => {});
 const ask = vi.fn(async (_path: string, _request: RequestInit) => Response.json({ success: true, count: 2 }));
-initBatchEdit({ ...standBy, getSelectedIds: () => selected, clearSelection, fetchModels });
+initBatchEdit({ ...standBy, getSelectedIds: () => selected, deselect, fetchModels });
 
 const star = (rating: number) => byId(`batch-edit-rating-stars`).children[rating - 1] as HTMLElement;
 const swatch = (name: string) => byId("batch-edit-color-row").querySelector<HTMLElement>(`[title="${name}"]`)!;
@@ -68,7 +68,7 @@ for (const { name, act, body } of edits) {
     act();
     await applyBatchEdit();
     expect(sent()).toEqual(body ? [{ action: "edit", ids: ["a", "b"], ...body }] : []);
-    expect([isOpen(), clearSelection.mock.calls.length, fetchModels.mock.calls.length]).toEqual([
+    expect([isOpen(), deselect.mock.calls.length, fetchModels.mock.calls.length]).toEqual([
       false,
       ...(body ? [1, 1] : [0, 0]),
     ]);
@@ -80,7 +80,7 @@ test("two clicks on Apply append the notes once, and after a failure everything 
   ask.mockResolvedValueOnce(Response.json({ error: "ids required" }, { status: 400 }));
   await Promise.all([applyBatchEdit(), applyBatchEdit()]);
   expect(sent()).toHaveLength(1);
-  expect([isOpen(), byId("batch-edit-notes").value, clearSelection.mock.calls.length]).toEqual([true, "new", 0]);
+  expect([isOpen(), byId("batch-edit-notes").value, deselect.mock.calls.length]).toEqual([true, "new", 0]);
   expect(document.getElementById("app-toast")?.textContent).toMatch(/^Operation failed: .*ids required/);
   openBatchEdit();
   expect(byId("batch-edit-notes").value).toBe("");

@@ -16,7 +16,7 @@ interface ChosenMarks {
   color?: string | null;
 }
 
-let app: Pick<AppContext, "getSelectedIds" | "fetchModels" | "clearSelection"> = standBy;
+let app: Pick<AppContext, "getSelectedIds" | "fetchModels" | "deselect"> = standBy;
 let dialog: ReturnType<typeof createPageDialog> | null = null;
 let addedTags: ReturnType<typeof createTagListField> | null = null;
 let removedTags: ReturnType<typeof createTagListField> | null = null;
@@ -76,7 +76,7 @@ export async function applyBatchEdit(): Promise<void> {
   // Meanwhile the dialog may have been closed and opened for other assets.
   if (edited === chosen) {
     closeBatchEdit();
-    app.clearSelection();
+    app.deselect(ids);
   }
   await app.fetchModels();
 }

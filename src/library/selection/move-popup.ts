@@ -11,7 +11,7 @@ import { isProject } from "../sidebar/project-tree.ts";
 const EDGE_PX = 10;
 const GAP_PX = 6;
 
-let app: Pick<AppContext, "getSelectedIds" | "getCollections" | "updateBatchBar" | "fetchModels"> = standBy;
+let app: Pick<AppContext, "getSelectedIds" | "getCollections" | "deselect" | "fetchModels"> = standBy;
 
 export function initMovePopup(given: typeof app): void {
   app = given;
@@ -54,15 +54,14 @@ function projectRow({ id, name, color }: Collection): HTMLElement {
 
 async function moveSelection(collectionId: string | null): Promise<void> {
   hideMovePopup();
-  const selected = app.getSelectedIds();
+  const ids = [...app.getSelectedIds()];
   try {
-    await apiClient.post("/api/batch", { action: "move", ids: [...selected], collectionId });
+    await apiClient.post("/api/batch", { action: "move", ids, collectionId });
   } catch (error) {
     showToast(translate("selection.moveFailedPrefix") + errorMessage(error), "error");
     return;
   }
-  selected.clear();
-  app.updateBatchBar();
+  app.deselect(ids);
   await app.fetchModels();
 }
 

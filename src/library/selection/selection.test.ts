@@ -77,11 +77,6 @@ test("Select All does what it says: it takes the rest of the list, and then lets
   expect([text("select-all-btn"), libraryStore.selectedIds.size]).toEqual(["Select All", 0]);
 });
 
-async function deleteSelected(): Promise<void> {
-  document.getElementById("batch-delete-btn")!.click();
-  const yes = await vi.waitUntil(() => document.querySelector<HTMLElement>("#dlg-overlay:not([hidden]) .btn-danger"));
-  yes.click();
-}
 const asked = () => ask.mock.calls.map(([, request]) => JSON.parse(String(request?.body)));
 
 test("in the trash, Delete purges only what lies there, and keeps the selection when it fails", async () => {
@@ -109,3 +104,22 @@ test("elsewhere, Delete leaves alone what lies in the trash, and keeps it select
   expect(asked()).toEqual([{ action: "delete", ids: ["b"] }]);
   expect([[...libraryStore.selectedIds], closeRightPanel.mock.calls.length]).toEqual([["a"], 1]);
 });
+
+test("what is selected and opened while others are being deleted stays", async () => {
+  let answer!: (response: Response) => void;
+  ask.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  toggleSelection("b");
+  await deleteSelected();
+  await vi.waitFor(() => expect(ask).toHaveBeenCalled());
+  clearSelection();
+  toggleSelection("c");
+  answer(Response.json({ success: true }));
+  await vi.waitFor(() => expect(fetchModels).toHaveBeenCalled());
+  expect([[...libraryStore.selectedIds], closeRightPanel.mock.calls.length]).toEqual([["c"], 0]);
+});
+
+async function deleteSelected(): Promise<void> {
+  document.getElementById("batch-delete-btn")!.click();
+  const yes = await vi.waitUntil(() => document.querySelector<HTMLElement>("#dlg-overlay:not([hidden]) .btn-danger"));
+  yes.click();
+}

@@ -25,7 +25,7 @@ let app: Pick<
   | "openBatchEdit"
   | "openDetailById"
   | "closeRightPanel"
-  | "updateBatchBar"
+  | "deselect"
 > = standBy;
 
 export function initSelection(given: typeof app): void {
@@ -50,6 +50,12 @@ export function toggleSelection(id: string): void {
 
 export function clearSelection(): void {
   app.getSelectedIds().clear();
+  updateBatchBar();
+}
+
+/** For after a request: what was selected since stays. */
+export function deselect(ids: readonly string[]): void {
+  for (const id of ids) app.getSelectedIds().delete(id);
   updateBatchBar();
 }
 
@@ -122,9 +128,9 @@ async function deleteSelected(): Promise<void> {
     showToast(translate("selection.deleteFailedPrefix") + failureReason(error), "error");
     return;
   }
-  for (const id of ids) selected.delete(id);
-  app.closeRightPanel(); // it shows what has just been deleted
-  updateBatchBar();
+  const isShown = ids.some((id) => selected.has(id) || id === app.getCurrentModelId());
+  if (isShown) app.closeRightPanel(); // else it shows what was opened since
+  deselect(ids);
   await app.fetchModels();
 }
 

@@ -13,7 +13,7 @@ const NEST_TO = 0.75;
 
 type Context = Pick<
   AppContext,
-  "getCollections" | "getSelectedIds" | "clearSelection" | "fetchModels" | "importDroppedItems"
+  "getCollections" | "getSelectedIds" | "deselect" | "fetchModels" | "importDroppedItems"
 >;
 type Dragged = "files" | "project" | "card";
 
@@ -110,8 +110,9 @@ async function trashCards(ids: string[], app: Context): Promise<void> {
 }
 
 async function changeCards(change: { ids: string[]; action: string } & Record<string, unknown>, app: Context) {
+  const selected = [...app.getSelectedIds()];
   await apiClient.post("/api/batch", change);
-  app.clearSelection();
+  app.deselect(selected);
   await app.fetchModels();
 }
 

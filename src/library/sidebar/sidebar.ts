@@ -31,7 +31,7 @@ type Given = Pick<
   | "getActiveView"
   | "setActiveView"
   | "getSelectedIds"
-  | "clearSelection"
+  | "deselect"
   | "switchView"
   | "fetchModels"
   | "importDroppedItems"

@@ -27,7 +27,7 @@ async function saveApiKey(): Promise<void> {
     const made = typed ? null : await makeMissingKey();
     const mcpApiKey = typed || made;
     await apiClient.post("/api/settings", mcpApiKey ? { mcpApiKey } : {});
-    emptyField("settings.mcpKeySetPlaceholder");
+    if (keyField()?.value.trim() === typed) emptyField("settings.mcpKeySetPlaceholder"); // else the next one is being typed
     if (made) showOnce(made);
     else say(translate("autonomySettings.savedMsg"), "ok", SHOWN_FOR_MS);
   } catch {

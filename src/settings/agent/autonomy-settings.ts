@@ -162,7 +162,7 @@ function createAutonomyPanel() {
       }
       try {
         await saveRule(name, level.value, isAuto.checked);
-        pattern.value = "";
+        if (pattern.value.trim() === name) pattern.value = ""; // else the next one is being typed
         say(translate("autonomySettings.savedMsg"), "ok");
         await loadPolicySettings();
       } catch (error) {

@@ -37,7 +37,7 @@ export function openPopup(popup: HTMLElement, { opener, place, onClose }: PopupO
   document.addEventListener("keydown", useKey, first);
   document.addEventListener("scroll", ({ target }) => isOutside(target) && place?.(), { ...first, passive: true });
   window.addEventListener("resize", () => place?.(), { signal });
-  popup.addEventListener("focusout", leave, { signal });
+  for (const element of [popup, opener]) element?.addEventListener("focusout", leave, { signal });
 
   function close() {
     const hadFocus = popup.contains(document.activeElement);
