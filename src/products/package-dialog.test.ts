@@ -76,3 +76,14 @@ test("a late answer leaves alone what the user has begun since: another package,
   expect([byId("product-package-overlay").hidden, byId("pp-title").value]).toEqual([false, "Vase"]);
   expect([clearSelection, openDetailById].map(({ mock }) => mock.calls.length)).toEqual([0, 0]);
 });
+
+test("the page asks before it goes while the dialog holds something typed", () => {
+  const isAsked = () => !window.dispatchEvent(new Event("beforeunload", { cancelable: true }));
+  expect(isAsked()).toBe(false);
+  byId("pp-title").dispatchEvent(new Event("input", { bubbles: true }));
+  expect(isAsked()).toBe(true);
+  byId("pp-cancel").click();
+  expect(isAsked()).toBe(false);
+  window.openProductPackageModal!();
+  expect(isAsked()).toBe(false);
+});

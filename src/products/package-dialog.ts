@@ -21,7 +21,7 @@ export function initProductPackage(given: typeof app): void {
   app = given;
   const overlay = byId("product-package-overlay");
   if (!overlay) return;
-  dialog = createPageDialog(overlay);
+  dialog = createPageDialog(overlay, { asksBeforeLeaving: true });
   byId("batch-product-btn")?.addEventListener("click", openProductPackageModal);
   byId("pp-cancel")?.addEventListener("click", dialog.close);
   const create = byId<HTMLButtonElement>("pp-confirm");

@@ -49,7 +49,7 @@ export async function openBrowserWindow(
 
   const page = await createBrowserPage({ session, frameId: targetId, origin, windowScript, channels });
   await interceptRequests({ session, page, origin, rules, channels });
-  await askBeforeClosing(session, targetId, () => mayClose());
+  await askBeforeClosing(session, targetId, decideClosing);
   await session.send("Page.addScriptToEvaluateOnNewDocument", { source: HIDE_BROWSER_MENU, worldName: "desktop" });
   const layout = screen && followLayout({ session, screen, windowClass, onChange: () => events.emit("layout") });
   session.on("Page.frameNavigated", ({ frame }) => {
@@ -82,10 +82,20 @@ export async function openBrowserWindow(
     },
   };
 
+  /** The browser darkens a page while it asks whether to close it. A minimised one would stay dark for good. */
+  async function decideClosing(): Promise<boolean> {
+    await putOnScreen().catch(() => {});
+    return mayClose();
+  }
+
   async function bringForward(): Promise<void> {
-    await layout?.show();
-    await bounds.unminimize();
+    await putOnScreen();
     await session.send("Page.bringToFront");
+  }
+
+  async function putOnScreen(): Promise<void> {
+    await layout?.show();
+    await bounds.unminimize(layout !== null);
   }
 
   function end(): void {

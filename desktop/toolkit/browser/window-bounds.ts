@@ -1,11 +1,14 @@
+import { setTimeout as wait } from "node:timers/promises";
 import type { WindowOptions } from "../platform.ts";
 import { type DevToolsSession, tell } from "./devtools.ts";
 
 interface WindowBounds {
   minimize(): void;
-  /** Brings a minimised window back as it was. */
-  unminimize(): Promise<void>;
+  /** Brings a minimised window back. If the screen is doing that already, it is only waited for. */
+  unminimize(isComingBack: boolean): Promise<void>;
 }
+
+const LONGEST_RETURN_MS = 5000;
 
 /** Watches over the size of the window: the browser knows no smallest one, and lets it reach beyond the screen. */
 export async function createWindowBounds(
@@ -34,9 +37,21 @@ export async function createWindowBounds(
     return result.value === true;
   }
 
-  async function unminimize(): Promise<void> {
+  async function unminimize(isComingBack: boolean): Promise<void> {
+    const deadline = Date.now() + (isComingBack ? LONGEST_RETURN_MS : 0);
+    while (await isMinimized()) {
+      if (Date.now() < deadline) await wait(50);
+      else return setNormal();
+    }
+  }
+
+  async function isMinimized(): Promise<boolean> {
     const { bounds } = await browser.send("Browser.getWindowBounds", { windowId });
-    if (bounds.windowState !== "minimized") return;
+    return bounds.windowState === "minimized";
+  }
+
+  /** A window that was maximised isn't any more. */
+  async function setNormal(): Promise<void> {
     await browser.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
   }
 

@@ -20,7 +20,7 @@ const ASK_BEFORE_UNLOAD = `if (self === top) addEventListener("beforeunload", (e
  * closed or another page comes; only the latter is announced first. The page itself may always call for another one, but
  * the user, who may have hit F5 by accident, only while that breaks nothing off.
  */
-export async function askBeforeClosing(session: DevToolsSession, frameId: string, mayClose: () => boolean) {
+export async function askBeforeClosing(session: DevToolsSession, frameId: string, mayClose: () => Promise<boolean>) {
   let isWorking = false;
   /** Decides in the place of `mayClose` when another page was announced. */
   let mayLeave: (() => boolean) | null = null;
@@ -37,11 +37,11 @@ export async function askBeforeClosing(session: DevToolsSession, frameId: string
   session.on("Runtime.consoleAPICalled", ({ args: [name, value] }) => {
     if (name?.value === WORK_IN_HAND) isWorking = value?.value;
   });
-  session.on("Page.javascriptDialogOpening", ({ type }) => {
+  session.on("Page.javascriptDialogOpening", async ({ type }) => {
     if (type !== "beforeunload") return;
-    const accept = (mayLeave ?? mayClose)();
+    const decide = mayLeave ?? mayClose;
     mayLeave = null;
-    tell(session, "Page.handleJavaScriptDialog", { accept });
+    tell(session, "Page.handleJavaScriptDialog", { accept: await decide() });
   });
   session.on("Page.loadEventFired", () => {
     // A page that nobody has touched isn't asked.

@@ -33,7 +33,7 @@ let editedId: string | null = null;
 export function initSmartFolders(given: typeof app): void {
   app = given;
   const overlay = byId("smart-modal-overlay");
-  if (overlay) dialog = createPageDialog(overlay);
+  if (overlay) dialog = createPageDialog(overlay, { asksBeforeLeaving: true });
   byId("sidebar-add-smart-btn")?.addEventListener("click", () => openSmartFolderEditor());
   byId("smart-add-rule-btn")?.addEventListener("click", () => addRule(DEFAULT_RULE).querySelector("select")?.focus());
   byId("smart-cancel-btn")?.addEventListener("click", () => dialog?.close());

@@ -28,7 +28,7 @@ export function initBatchEdit(given: typeof app): void {
   const overlay = byId("batch-edit-overlay");
   const apply = byId<HTMLButtonElement>("batch-edit-apply");
   if (!overlay || !apply) return;
-  dialog = createPageDialog(overlay);
+  dialog = createPageDialog(overlay, { asksBeforeLeaving: true });
   addedTags = createTagListField({ input: "batch-add-tag-input", chips: "batch-add-tag-chips" }, "add");
   removedTags = createTagListField({ input: "batch-remove-tag-input", chips: "batch-remove-tag-chips" }, "remove");
   byId("batch-edit-cancel")?.addEventListener("click", closeBatchEdit);

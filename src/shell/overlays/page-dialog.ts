@@ -1,17 +1,27 @@
 import { releaseFocus, trapFocus } from "./a11y.ts";
 import { topLayer } from "./layers.ts";
 
+interface PageDialogOptions {
+  onClose?: () => void;
+  /** Has the browser ask before the page is left while something that was typed here isn't saved. */
+  asksBeforeLeaving?: boolean;
+}
+
 /**
  * A dialog of the page document: it keeps the focus while it is open, and closes by Escape or a click beside it. A
  * backdrop with the class `layer` shows while it has the class `open`, any other while it isn't hidden.
  */
-export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = {}) {
+export function createPageDialog(
+  overlay: HTMLElement,
+  { onClose = () => {}, asksBeforeLeaving = false }: PageDialogOptions = {},
+) {
   const isLayer = overlay.classList.contains("layer");
   const box = overlay.querySelector<HTMLElement>('[role="dialog"]');
   if (box) box.tabIndex = -1; // a click on its text then keeps the focus inside, and so the keys
   // A press that began in the box, such as marking a text, is no click on the backdrop, wherever it ends.
   let beganInBox = false;
   let openings = 0;
+  let hasEdits = false;
   overlay.addEventListener("pointerdown", ({ target }) => {
     beganInBox = target !== overlay;
   });
@@ -25,6 +35,14 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
     box?.focus();
     closeByEscape(event);
   });
+  overlay.addEventListener("input", () => {
+    hasEdits = true;
+  });
+  if (asksBeforeLeaving) {
+    window.addEventListener("beforeunload", (event) => {
+      if (hasEdits && isOpen()) event.preventDefault();
+    });
+  }
   return { open, close, isOpen, closeLater };
 
   /**
@@ -42,6 +60,7 @@ export function createPageDialog(overlay: HTMLElement, { onClose = () => {} } = 
 
   function open(firstControl?: HTMLElement | null): void {
     openings += 1;
+    hasEdits = false;
     show(true);
     trapFocus(overlay);
     firstControl?.focus();

@@ -74,6 +74,8 @@ async function connect(): Promise<XScreen> {
     client.GetKeyboardMapping(min_keycode, max_keycode - min_keycode + 1, answer),
   );
   const callbacks = new Set<(event: XEvent) => void>();
+  /** How the hidden windows were, such as maximised: their manager forgets it. */
+  const hiddenStates = new Map<number, Promise<Buffer>>();
   client.on("event", (event) => {
     for (const callback of callbacks) callback(event);
   });
@@ -127,6 +129,7 @@ async function connect(): Promise<XScreen> {
       return state.length > 0 && state.readUInt32LE(0) === NORMAL_STATE;
     },
     hide: (window) => {
+      hiddenStates.set(window, read(window, "_NET_WM_STATE"));
       client.UnmapWindow(window);
       // Of a minimised window, which isn't on the screen anyway, its manager hears only by this.
       const notice = Buffer.alloc(32);
@@ -136,6 +139,9 @@ async function connect(): Promise<XScreen> {
       client.SendEvent(root, 0, x11.eventMask.SubstructureNotify | x11.eventMask.SubstructureRedirect, notice);
     },
     show: async (window) => {
+      const state = await hiddenStates.get(window);
+      hiddenStates.delete(window);
+      if (state) client.ChangeProperty(0, window, atoms.get("_NET_WM_STATE")!, atoms.get("ATOM")!, 32, state);
       client.MapWindow(window);
       await read(window, "WM_STATE");
     },
