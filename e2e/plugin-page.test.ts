@@ -48,6 +48,8 @@ const thief = (stranger: string) => `
     worker: () => new Worker(import.meta.url, { type: "module" }),
     socket: () => new WebSocket(outside),
     stream: () => new WebSocketStream(outside.replace("http", "ws")).opened,
+    events: () => new BroadcastChannel("server-events"),
+    turn: () => navigator.locks.request("server-events", () => {}),
     font: () => new FontFace("x", "url(" + outside + ")").load(),
     api: (api) => api.network.fetch(outside),
     page: (api) => api.ui.notify("Hello"),

@@ -11,6 +11,8 @@ export interface StoredName {
 
 const SAYS_UTF8 = 0x800;
 const UNICODE_PATH = 0x7075;
+/** Real files have no longer names. To judge these would hold up everybody, when a hostile archive is full of them. */
+const LONGEST_PATH_BYTES = 4096;
 
 /** What tools on a Western Windows mean by the bytes from 0x80 on. */
 const WESTERN_LETTERS =
@@ -40,7 +42,8 @@ function readSaidName({ bytes, flags, extraFields }: StoredName): string | undef
   // It has the checksum of the name beside it: who renames a file may leave the field as it was.
   if (field && field.length > 5 && field[0] === 1 && field.readUInt32LE(1) === crc32(bytes))
     return field.toString("utf8", 5);
-  return isAscii(bytes) || (flags & SAYS_UTF8 && isUtf8(bytes)) ? bytes.toString() : undefined;
+  const isClear = isAscii(bytes) || (flags & SAYS_UTF8 && isUtf8(bytes)) || bytes.length > LONGEST_PATH_BYTES;
+  return isClear ? bytes.toString() : undefined;
 }
 
 /** A tool that doesn't say how it writes names writes them all alike, and a short one alone can be read in several ways. */

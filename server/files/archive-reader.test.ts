@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { crc32 } from "node:zlib";
 import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { processorSeconds } from "../../testing/processor-time.ts";
 import { zip } from "../../testing/samples.ts";
 import { openArchive, openLargeArchive } from "./archive-reader.ts";
 
@@ -48,6 +49,19 @@ for (const [way, open] of Object.entries(openers)) {
     bytes[bytes.indexOf("content")]! ^= 1;
     const entry = (await open(bytes)).entries[0]!;
     await expect(async () => entry.read(1000)).rejects.toThrow();
+  });
+
+  test(`an archive ${way} costs no more when a name leads through thousands of folders`, async () => {
+    const bytes = zip({ [`${"a/".repeat(10_000)}b.txt`]: "" });
+    expect(await processorSeconds(() => open(bytes))).toBeLessThan(0.5);
+  });
+
+  test(`an archive ${way} costs no more when its names are as long as can be, and in no known language`, async () => {
+    const names = Array.from({ length: 100 }, (_, index) => `${index}${"/~".repeat(32_000)}`);
+    const bytes = zip(Object.fromEntries(names.map((name) => [name, ""])));
+    for (let at = 0; at < bytes.length; at++) if (bytes[at] === 0x7e) bytes[at] = 0x80;
+    for (let at = bytes.indexOf("PK\x01\x02"); at >= 0; at = bytes.indexOf("PK\x01\x02", at + 1)) bytes[at + 9] = 0;
+    expect(await processorSeconds(() => open(bytes))).toBeLessThan(1);
   });
 
   test(`names ${way} from Windows tools of a Chinese system are readable and stay apart`, async () => {

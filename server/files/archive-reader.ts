@@ -166,12 +166,15 @@ function describe(name: string, expandedBytes: number, compressedBytes: number):
   return { name, isDirectory: /[/\\]$/.test(name), expandedBytes, compressedBytes };
 }
 
-/** The reader only has to keep the names apart. */
+/**
+ * The reader only has to keep the names apart. In names with slashes it would look for folders, which takes gigabytes when
+ * a single one has thousands of them.
+ */
 const NAME_DECODER = {
   decoder: {
     efs: true,
     encode: (name: string) => Buffer.from(name),
-    decode: (name: Uint8Array) => asBuffer(name).toString("latin1"),
+    decode: (name: Uint8Array) => asBuffer(name).toString("hex"),
   },
 };
 

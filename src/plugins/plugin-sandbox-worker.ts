@@ -14,7 +14,16 @@ interface PendingCall {
 const PLUGIN_SANDBOX_CONTRACT = "plivora.plugin-sandbox.v1";
 const MAX_MESSAGE_LENGTH = 2000;
 
-const CLOSED_NAMES = ["fetch", "WebSocket", "EventSource", "XMLHttpRequest", "Worker", "SharedWorker", "importScripts"];
+const CLOSED_NAMES = [
+  "fetch",
+  "WebSocket",
+  "EventSource",
+  "XMLHttpRequest",
+  "Worker",
+  "SharedWorker",
+  "importScripts",
+  "BroadcastChannel",
+];
 
 const pending = new Map<string, PendingCall>();
 let callCount = 0;
@@ -49,15 +58,18 @@ async function start({ contractVersion, pluginId, entryUrl }: ToWorker & { type:
 
 /** Puts a refusal in the place of everything by which code could reach others, wherever it could still be found. */
 function closeNetwork(): void {
-  for (const name of CLOSED_NAMES) {
-    function refuse(): never {
-      throw new Error(`${name} is unavailable inside the plugin sandbox; use the Plivora API.`);
-    }
-    for (let scope: object = globalThis; scope; scope = Object.getPrototypeOf(scope)) {
-      if (scope !== globalThis && !Object.hasOwn(scope, name)) continue;
-      Object.defineProperty(scope, name, { value: refuse, writable: false, configurable: false });
-      if (Reflect.get(scope, name) !== refuse) throw new Error("Worker network lockdown failed.");
-    }
+  for (const name of CLOSED_NAMES) closeName(globalThis, name);
+  closeName(navigator, "locks"); // who holds one of the page's keeps all tabs from the server's events
+}
+
+function closeName(owner: object, name: string): void {
+  function refuse(): never {
+    throw new Error(`${name} is unavailable inside the plugin sandbox; use the Plivora API.`);
+  }
+  for (let scope = owner; scope; scope = Object.getPrototypeOf(scope)) {
+    if (scope !== owner && !Object.hasOwn(scope, name)) continue;
+    Object.defineProperty(scope, name, { value: refuse, writable: false, configurable: false });
+    if (Reflect.get(scope, name) !== refuse) throw new Error("Worker network lockdown failed.");
   }
 }
 
