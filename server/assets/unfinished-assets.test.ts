@@ -97,14 +97,15 @@ test("notes in a library that a stranger has sent reach nothing outside of its f
   const { db, DIRS, downloaded, startAgain } = openLibraryFolder();
   const outside = createTestFolder();
   const others = putFile(join(outside, "letters/1.txt"));
-  symlinkSync(outside, downloaded("link"));
+  const staged = putFile(join(outside, ".letters.1.part"));
+  for (const name of ["link", "versions"]) symlinkSync(outside, downloaded(name));
   addAsset(db, { id: "climbing", folder: "../letters" });
   const names = ["link/letters", join("..", "metadata"), ".", "", 5];
   const notes = [null, 5, { place: "metadata", name: "a" }, ...names.map((name) => ({ place: "downloads", name }))];
   const text = notes.map((note) => JSON.stringify(note)).join("\n");
   for (const operation of ["1", "climbing"]) putFile(downloaded(`.unfinished/${operation}`), text);
-  expect(startAgain()).toMatchObject({ downloads: [".unfinished", "link"], notes: [] });
-  expect([others, DIRS.metadata].every(existsSync)).toBe(true);
+  expect(startAgain()).toMatchObject({ downloads: [".unfinished", "link", "versions"], notes: [] });
+  expect([others, staged, DIRS.metadata].every(existsSync)).toBe(true);
 
   rmdirSync(downloaded(".unfinished"));
   symlinkSync(dirname(others), downloaded(".unfinished"));
@@ -156,6 +157,22 @@ test("after a power failure that takes back the last renames, the rows still fin
   for (const id of ["castle", "dragon"]) writeFileSync(downloaded(`.unfinished/${id}`), ""); // nobody waits for notes
   expect(startAgain()).toEqual({ downloads: [".unfinished", "site_Dragon"], notes: [], covers: ["dragon.png"] });
   expect(readFileSync(downloaded("site_Dragon/a.stl"), "utf8")).toBe("mesh");
+});
+
+test("after a power failure that takes notes, or the last of them, nothing stays that was staged", async () => {
+  const { downloaded, startAgain, endWithin } = openLibraryFolder();
+  const [version, upload] = [randomUUID(), randomUUID()];
+  await endWithin((writer) => {
+    putFile(join(writer.stageDirectory(downloaded("versions/0a1b2c3d_v1")), "a.stl"));
+  }, version);
+  await endWithin((writer) => {
+    for (const name of ["a.stl", "b.stl"]) writeFileSync(writer.stageFile(downloaded(name)), "solid");
+  }, upload);
+  const [firstNote] = readFileSync(downloaded(`.unfinished/${upload}`), "utf8").split("\n");
+  writeFileSync(downloaded(`.unfinished/${upload}`), firstNote!);
+  writeFileSync(downloaded(`.unfinished/${version}`), "");
+  expect(startAgain().downloads).toEqual([".unfinished", "versions"]);
+  expect(readdirSync(downloaded("versions"))).toEqual([]);
 });
 
 test("after a power failure that takes back the rows of an import, its folders go, and no others", () => {

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, renameSync, statSync } from "nod
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import { oneAtATimeByKey } from "../../common/one-at-a-time.ts";
+import { createLogs } from "../core/logs.ts";
 import { type ModelRow, rowToModel, tryParse } from "../db/asset-record.ts";
 import { syncStoredRows } from "../db/stored-rows.ts";
 import { findOwnFile, isManagedFolder } from "../files/asset-files.ts";
@@ -10,9 +11,10 @@ import { isReallyWithin } from "../files/contained-path.ts";
 import { removeWhenFree } from "../files/held-files.ts";
 import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
 import { hashFileSHA256 } from "../files/local-file-identity.ts";
+import { noteWork } from "./asset-change.ts";
 import { writeContent } from "./files/file-content.ts";
 import { dropNotes, type NotedFile, type NotedFolders, openNotedWriter, readNotes } from "./unfinished-notes.ts";
-import { isOfKeptVersion } from "./versions/kept-files.ts";
+import { isOfKeptVersion, VERSIONS_FOLDER } from "./versions/kept-files.ts";
 
 interface Library {
   db: Database;
@@ -127,11 +129,9 @@ export function removeUnfinishedAssets({ db, DIRS }: Library & { DIRS: { metadat
     if (file.assetId) describeReplaced({ db, DIRS }, file.assetId, pathOf(file));
     else if (unknown.has(withForwardSlashes(file.name)) && !isOfKeptVersion(file.name)) remove(pathOf(file));
   }
+  removeStaged(DIRS, new Set(operations.map(({ operationId }) => operationId)));
   const emptied = operations.filter((operation) => operation.files.length === 0).map(({ operationId }) => operationId);
-  if (emptied.length > 0) {
-    removeStaged(DIRS, new Set(emptied));
-    removeImported({ db, DIRS }, new Set(emptied.map(folderBeginning)));
-  }
+  if (emptied.length > 0) removeImported({ db, DIRS }, new Set(emptied.map(folderBeginning)));
   for (const { operationId } of noted) dropNotes(DIRS, operationId);
 
   function pathOf({ place, name }: NotedFile): string {
@@ -161,9 +161,11 @@ function isWholeSidecar(path: string): boolean {
   }
 }
 
-/** A power failure can also empty notes. What was staged then bears the id of the operation. */
+/** A power failure can also empty notes, or take their last lines. What was staged then bears the id of the operation. */
 function removeStaged(DIRS: NotedFolders, operationIds: ReadonlySet<string>): void {
-  for (const folder of [DIRS.downloads, DIRS.covers].filter((one) => existsSync(one))) {
+  const versions = join(DIRS.downloads, VERSIONS_FOLDER); // those in the folders of assets go with them
+  const folders = [DIRS.downloads, DIRS.covers, ...(isReallyWithin(DIRS.downloads, versions) ? [versions] : [])];
+  for (const folder of folders.filter((one) => existsSync(one))) {
     for (const name of readdirSync(folder)) {
       if (operationIds.has(/^\..*\.([\w-]+)\.part$/i.exec(name)?.[1] ?? "")) remove(join(folder, name));
     }
@@ -213,7 +215,9 @@ function describeReplaced({ db, DIRS }: Library, assetId: string, path: string):
   const row = db.prepare<[string], ModelRow>("SELECT * FROM models WHERE id = ?").get(assetId);
   const asset = row && rowToModel(row, { thin: true });
   const entry = asset?.files.find((one) => findOwnFile(DIRS, asset, one) === path);
-  if (asset && entry) writeContent(db, asset, entry, { size: statSync(path).size, fingerprint: hashFileSHA256(path) });
+  if (!asset || !entry) return;
+  writeContent(db, asset, entry, { size: statSync(path).size, fingerprint: hashFileSHA256(path) });
+  noteWork(createLogs(db), [assetId]); // it may be a slicer's, and no longer looks like that to whoever undoes an import
 }
 
 /** What can't be removed disturbs nobody: that is no reason to fail a start. */

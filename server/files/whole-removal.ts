@@ -111,7 +111,8 @@ function move(from: string, to: string, removed = from): void {
   }
 }
 
-function removeEmptyFolders(path: string): void {
+/** The folder itself too, when nothing is left in it. */
+export function removeEmptyFolders(path: string): void {
   attempt(() => {
     for (const entry of readdirSync(path, { withFileTypes: true })) {
       if (entry.isDirectory()) removeEmptyFolders(join(path, entry.name));

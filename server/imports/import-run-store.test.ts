@@ -136,6 +136,14 @@ test("after a restart no run is left running, and what it didn't reach stays ope
   expect(store.recoverInterrupted()).toEqual({ cancelled: 0, failed: 0 });
 });
 
+test("no run stays that nobody has started", () => {
+  const db = openTestLibrary();
+  const store = createImportRunStore(db);
+  db.exec("CREATE TRIGGER full BEFORE UPDATE ON import_runs BEGIN SELECT RAISE(ABORT, 'disk is full'); END");
+  expect(() => store.begin(PLAN)).toThrow("disk is full");
+  expect(store.list()).toEqual([]);
+});
+
 test("a retry names a run that exists and isn't itself", () => {
   const store = startRun();
   expect(store.create({ ...PLAN, planId: "again" }, { retryOfRunId: "run" }).retryOfRunId).toBe("run");

@@ -105,6 +105,7 @@ export function createImportRunStore(db: Database) {
 
   return {
     create,
+    begin: db.transaction(createAndStart).immediate,
     get,
     list,
     start: (runId: string) => moveTo(runId, "running"),
@@ -133,6 +134,11 @@ export function createImportRunStore(db: Database) {
     const validId = requiredIdentifier(id, "runId");
     db.transaction(insertRun).immediate(validId, plan, retried);
     return get(validId)!;
+  }
+
+  /** Nobody would ever start or end a run that the end of the process has left between the two. */
+  function createAndStart(...given: Parameters<typeof create>): StoredImportRun {
+    return moveTo(create(...given).runId, "running")!;
   }
 
   /**

@@ -13,6 +13,8 @@ import { findFileRow } from "../assets/files/file-rows.ts";
 import { logPrint } from "../assets/print-log.ts";
 import { groupIntoKit } from "../assets/selections/asset-kits.ts";
 import { changeBatch } from "../assets/selections/batch-changes.ts";
+import { removeUnfinishedAssets } from "../assets/unfinished-assets.ts";
+import { openNotedWriter } from "../assets/unfinished-notes.ts";
 import { saveSnapshot } from "../assets/versions/file-list-snapshots.ts";
 import { addFileVersion } from "../assets/versions/file-versions.ts";
 import { fingerprintLocalBuffer } from "../files/local-file-identity.ts";
@@ -61,6 +63,13 @@ const WORK: Record<string, (library: Library) => unknown> = {
   },
   "a logged print": (library) => logPrint(library, "a", { material: "", grams: null, note: "", file: "" }, USER),
   "a project that a slicer has saved over its file": (library) => saveLater(library, "a.stl", "sliced"),
+  "such a project, when a crash has cut off another change of the file": (library) => {
+    library.db.prepare("UPDATE models SET fileHash = ? WHERE id = 'a'").run(fingerprintLocalBuffer("solid"));
+    saveLater(library, "a.stl", "sliced");
+    const { writer } = openNotedWriter(library, { assetId: "a", operationId: "change" });
+    writer.stageFile(join(library.DIRS.downloads, "a.stl"));
+    removeUnfinishedAssets(library);
+  },
   "a project that a slicer has saved beside its file": (library) => {
     const { db, DIRS } = library;
     mkdirSync(join(DIRS.downloads, "kit"));
@@ -170,4 +179,12 @@ test("an asset whose folder can't be looked into keeps no other from being undon
   runs.recordItems("both", items);
   runs.fail("both", "ended");
   expect(await undo("both")).toMatchObject({ undone: ["a"], conflicts: [{ id: "linked" }] });
+});
+
+test("nothing is undone when the storage folder's disk goes while its files are looked at", async () => {
+  const { DIRS, getModelById, undo } = importAsset();
+  const undoing = undo();
+  renameSync(DIRS.downloads, `${DIRS.downloads}-gone`);
+  await expect(undoing).rejects.toMatchObject({ code: "STORAGE_DISK_GONE" });
+  expect(getModelById("a")?.deleted).toBeFalsy();
 });

@@ -4,7 +4,7 @@ import type { EventActor } from "../../common/asset-events.ts";
 import { toAuditedState } from "../assets/asset-change.ts";
 import type { LibraryFolders } from "../assets/places/asset-places.ts";
 import { type AssetSince, runOutsideWorkJob } from "../assets/places/outside-work.ts";
-import { arrivalPath } from "../assets/places/storage-disk.ts";
+import { arrivalPath, requireSeenDisk } from "../assets/places/storage-disk.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
 import type { ModelRow } from "../db/asset-record.ts";
@@ -136,6 +136,7 @@ async function findWorkedOn({ db, DIRS }: UndoServices, run: StoredImportRun): P
     });
     for (const id of await listWorkedOn({ downloads, covers, images }, assets)) found.add(id);
   }
+  requireSeenDisk(downloads); // else nobody seems to have worked on what is still on it
   return found;
 }
 

@@ -62,8 +62,7 @@ export function beginImportRun(
   retryOfRunId: string | null = null,
 ): void {
   if (!store || composite) return;
-  const { runId } = store.create(plan, { retryOfRunId });
-  store.start(runId);
+  store.begin(plan, { retryOfRunId });
 }
 
 /** Due before each piece of work: waits while the import is paused, and throws when it is to be cancelled. */

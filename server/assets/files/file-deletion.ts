@@ -1,4 +1,4 @@
-import { relative } from "node:path";
+import { dirname, relative } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
@@ -8,6 +8,7 @@ import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { syncStoredRows } from "../../db/stored-rows.ts";
 import { findFileOfRow, findFileToRead, localNameInEntry } from "../../files/asset-files.ts";
+import { syncFolders } from "../../files/disk-sync.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { type OwnedTarget, removeOwnedPath } from "../../files/owned-path-operations.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
@@ -81,6 +82,8 @@ async function deleteNow(
   if (place && dropNote) {
     await syncStoredRows(db); // after a power failure, too
     if (isUnused(place)) removeIfPossible(place);
+    // Such a failure could also bring the file back, and nobody would know it: the note stays until it can't.
+    await syncFolders([dirname(pathOfPlace(place))]).catch(() => {});
     dropNote();
   }
 }

@@ -1,5 +1,5 @@
-import type { OwnedTarget } from "../../files/owned-path-operations.ts";
-import { endRemovals, removeOwnedPaths } from "../../files/whole-removal.ts";
+import { type OwnedTarget, ownedPath } from "../../files/owned-path-operations.ts";
+import { endRemovals, removeEmptyFolders, removeOwnedPaths } from "../../files/whole-removal.ts";
 import { answerJobs } from "../../files/worker-jobs.ts";
 import type { LibraryFolders } from "../places/asset-places.ts";
 import { spareOthersFiles } from "../places/unlisted-files.ts";
@@ -18,4 +18,7 @@ function removePlaces(dirs: LibraryFolders, places: readonly OwnedTarget[], asse
   const going = spareOthersFiles([...places, ...filesOfVersions(dirs, asset)], asset);
   const goesAnyway = createFolderSearch(going);
   removeOwnedPaths(going.filter((place) => !goesAnyway(place)));
+  for (const { root, name } of places.filter((place) => place.recursive && !going.includes(place))) {
+    removeEmptyFolders(ownedPath(root, name)); // only what others have saved stays there
+  }
 }

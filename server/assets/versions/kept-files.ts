@@ -8,7 +8,7 @@ import { storedName } from "../files/stored-name.ts";
 import type { LibraryFolders } from "../places/asset-places.ts";
 
 /** Beside an asset's files: it has a folder for each saved version. */
-const VERSIONS_FOLDER = "versions";
+export const VERSIONS_FOLDER = "versions";
 /** A project may have a folder of that name, too. */
 const KEPT = /(^|[\\/])versions[\\/][\da-f]{8}_/;
 const OWN_ID = /^[\da-f]{8}-/;

@@ -78,8 +78,7 @@ export async function startMixedImport(services: MixedImportServices, body: Unkn
     }
     const runId = randomUUID();
     const plan = createMixedImportPlan({ planId: runId, actor, collectionId, items });
-    importRunStore.create(plan);
-    importRunStore.start(runId);
+    importRunStore.begin(plan);
     const total = plan.items.length;
     emitEvent("import.started", plan.actor, null, { runId, entrypoint: plan.entrypoint, total });
     return { runId, contractVersion: IMPORT_RUN_CONTRACT, planVersion: plan.contractVersion, total, sources };

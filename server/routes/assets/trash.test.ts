@@ -243,6 +243,14 @@ test("what is kept of an asset's saved versions goes, also out of a folder that 
   expect([...own, ...others].map(inDownloads)).toEqual([false, false, true, true]);
 });
 
+test("only what another program has saved in an asset's folder stays there", async () => {
+  const { db, DIRS, ask, put } = await startTrash();
+  addAsset(db, { id: "a", ...trashed, folder: "kit", files: [file("parts/a.stl")] });
+  for (const name of ["kit/parts/a.stl", "kit/a.gcode"]) put(name);
+  expect((await ask("DELETE /api/trash/a")).status).toBe(200);
+  expect(readdirSync(join(DIRS.downloads, "kit"))).toEqual(["a.gcode"]);
+});
+
 test("emptying the trash passes over what it can't remove, and sweeps stray rows", async () => {
   const { db, DIRS, ask, put, inDownloads, events } = await startTrash();
   for (const id of ["a", "b", "linked"]) {
