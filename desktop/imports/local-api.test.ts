@@ -61,8 +61,17 @@ test("an upload sends the file as it is and tells how far it is", async () => {
   await expect(localApiUploadFile("/", file, 1_500_000, { signal })).rejects.toThrow("Import was cancelled.");
 });
 
-test("an upload of a file that has shrunk ends, though the server waits for the rest", async () => {
-  const { localApiUploadFile } = await openApi((req) => void req.resume());
-  const file = putFile(`${createTestFolder()}/pack.zip`, "shrunk");
-  await expect(localApiUploadFile("/", file, 7)).rejects.toMatchObject({ code: "PRODUCTPACK_SOURCE_CHANGED" });
+test("an upload of a file that has shrunk or grown ends, and the server takes no part for the whole", async () => {
+  const received: string[] = [];
+  const { localApiUploadFile } = await openApi((req) => {
+    text(req).then(
+      (body) => received.push(body),
+      () => {}, // it was broken off
+    );
+  });
+  const file = putFile(`${createTestFolder()}/pack.zip`, "changed");
+  for (const size of [8, 6]) {
+    await expect(localApiUploadFile("/", file, size)).rejects.toMatchObject({ code: "PRODUCTPACK_SOURCE_CHANGED" });
+  }
+  expect(received).toEqual([]);
 });

@@ -126,6 +126,7 @@ export function createLocalApi({ port, writeToken }: { port: number; writeToken:
       let bytes = 0;
       for await (const chunk of chunks) {
         bytes += chunk.length;
+        if (bytes > size) throw packageChanged(); // else the server would take the beginning for the whole
         onProgress?.({ phase: "uploading", bytes, totalBytes: size, percent: copiedPercent(bytes, size) });
         yield chunk;
       }

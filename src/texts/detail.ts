@@ -117,6 +117,8 @@ export const detail = {
     (count: Count) => `${counted(count, "file")} ignored: only 3D files can be added here`,
     (count: Count) => `已忽略 ${grouped(count)} 个非 3D 文件`,
   ],
+  "detail.addingFileToast": [(name: string) => `Adding “${name}”…`, (name: string) => `正在添加“${name}”…`],
+  "detail.addedFileToast": [(name: string) => `Added “${name}”`, (name: string) => `已添加“${name}”`],
   "detail.uploadDuplicateToast": [
     (name: string) => `Not uploaded: the file has the same content as “${name}”`,
     (name: string) => `文件内容与“${name}”重复，未上传`,

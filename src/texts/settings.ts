@@ -247,6 +247,10 @@ export const settings = {
     "（不支持的格式，源文件未改动）",
   ],
   "settings.linkSuffix": ["(a link; links aren't followed)", "（链接，导入时不会跟随）"],
+  "settings.storageFolderSuffix": [
+    "(holds files of a Plivora library; to import them, choose this folder itself)",
+    "（存放着 Plivora 素材库的文件；如需导入，请直接选择此文件夹）",
+  ],
   "settings.unreadableSuffix": ["(can't be read; check its permissions)", "（无法读取，请检查权限）"],
   "settings.tooDeepSuffix": ["(lies too many folders deep)", "（文件夹层级过深）"],
   "settings.moreCount": [(total: Count) => `…${grouped(total)} total`, (total: Count) => `…共 ${grouped(total)} 个`],

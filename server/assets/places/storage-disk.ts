@@ -6,16 +6,18 @@ import { temporaryPath } from "../../files/temporary-file.ts";
 
 const diskGone = () => new Failure(503, STORAGE_DISK_GONE, { code: "STORAGE_DISK_GONE" });
 
-/** By each storage folder on a disk of its own, the device on which its place lies when that disk isn't there. */
-const devicesWithoutDisk = new Map<string, number>();
+/**
+ * By each storage folder on a disk of its own, the nearest folder above that isn't on it: both lie on one device when the
+ * disk isn't there. Devices themselves get other numbers when a disk comes back, even the former one of another.
+ */
+const foldersOutside = new Map<string, string>();
 
 /** From now on, this folder may only be changed as long as the disk is there on which it lies now. */
 export function expectStorageDisk(folder: string): void {
   const device = deviceOf(folder);
   let parent = folder;
   while (deviceOf(parent) === device && dirname(parent) !== parent) parent = dirname(parent);
-  const deviceWithoutDisk = deviceOf(parent);
-  if (deviceWithoutDisk !== null && deviceWithoutDisk !== device) devicesWithoutDisk.set(folder, deviceWithoutDisk);
+  if (deviceOf(parent) !== device) foldersOutside.set(folder, parent);
 }
 
 /**
@@ -28,7 +30,8 @@ export function requireSeenDisk(folder: string): void {
 
 export function isDiskThere(folder: string): boolean {
   const device = deviceOf(folder);
-  return device !== null && device !== devicesWithoutDisk.get(folder);
+  const outside = foldersOutside.get(folder);
+  return device !== null && (outside === undefined || device !== deviceOf(outside));
 }
 
 /** A hidden path in the storage folder for a file that is on its way there. */

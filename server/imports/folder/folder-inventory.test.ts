@@ -111,7 +111,7 @@ test("what can't be read is told, and the rest is found", async () => {
   ]);
 });
 
-test("the library's own copies are left out, unless somebody chooses them", async () => {
+test("the library's own copies are left out, those of others by name, unless somebody chooses them", async () => {
   const folder = createFolder("a.stl", "Kit/Library/copy.stl", "Kit/b.stl", "former/.unfinished/x", "former/c.stl");
   const { dirs } = createLibraryFolder();
   const downloads = join(folder, "Kit", "Library");
@@ -120,10 +120,10 @@ test("the library's own copies are left out, unless somebody chooses them", asyn
   putFile(join(data, "config.json"));
   const own = { ...dirs, metadata: join(data, "metadata"), downloads };
   const list = async (folderPath: string) => {
-    const { groups } = await scanImportFolder(own, { folderPath, groupingStrategy: "auto" });
-    return [...groups.values()].flat();
+    const { groups, warnings } = await scanImportFolder(own, { folderPath, groupingStrategy: "auto" });
+    return [...[...groups.values()].flat(), ...warnings.map(({ relativePath }) => relativePath)];
   };
-  expect(await list(folder)).toEqual([join(folder, "a.stl"), join(folder, "Kit", "b.stl")]);
+  expect(await list(folder)).toEqual([join(folder, "a.stl"), join(folder, "Kit", "b.stl"), "former"]);
   expect(await list(downloads)).toEqual([join(downloads, "copy.stl")]);
   expect(await list(join(folder, "former"))).toEqual([join(folder, "former", "c.stl")]);
 });

@@ -3,6 +3,7 @@ import { readdir, stat } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { Failure } from "../../../common/failure.ts";
+import { isStorageFolder } from "../../assets/places/storage-folder.ts";
 import type { IsOwnFolder } from "../own-folders.ts";
 import { sortInTurns } from "./sort-in-turns.ts";
 
@@ -47,6 +48,7 @@ export interface FolderScanWarning {
   reason:
     | "directory_unreadable"
     | "symbolic_link_not_followed"
+    | "storage_folder"
     | "folder_depth_limit"
     | "file_unreadable"
     | "unsupported_filesystem_entry";
@@ -68,7 +70,7 @@ export interface FolderScanOptions {
   isRecognized: (fileName: string) => boolean;
   /** Files and folders that count as not there. */
   isIgnored?: (name: string) => boolean;
-  /** Folders that count as not there. */
+  /** Folders of the library itself: they count as not there. */
   isOwnFolder?: IsOwnFolder;
   limits?: Partial<Record<keyof typeof FOLDER_SCAN_LIMITS, number>>;
   readDirectory?: (path: string) => Promise<FolderEntry[]>;
@@ -128,8 +130,11 @@ export async function scanFolderInventory(folderPath: string, options: FolderSca
   const pending: PendingFolder[] = [{ path: folderPath, relativePath: "", level: 0, group: null }];
   for (let folder = pending.pop(); folder; folder = pending.pop()) {
     const entries = await listEntries(folder);
-    const names = entries.map(({ name }) => name);
-    if (isOwnFolder(folder.relativePath, names)) continue;
+    // It may be another library's, and have the only copies of what the user wants to bring in.
+    if (folder.level > 0 && isStorageFolder(entries.map(({ name }) => name))) {
+      warn(folder.relativePath, "storage_folder");
+      continue;
+    }
     for (const entry of entries) {
       if (isIgnored(entry.name)) continue;
       found.visitedEntries += 1;
@@ -172,7 +177,7 @@ export async function scanFolderInventory(folderPath: string, options: FolderSca
 
   function enter(folder: PendingFolder): void {
     if (folder.level > limits.maxDepth) warn(folder.relativePath, "folder_depth_limit");
-    else pending.push(folder);
+    else if (!isOwnFolder(folder.relativePath)) pending.push(folder);
   }
 
   function groupBelow(folder: PendingFolder, name: string): string | null {

@@ -3,6 +3,7 @@ import { lstat } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { isStorageFolder } from "../../assets/places/storage-folder.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { createOwnFolderTest } from "../own-folders.ts";
 
@@ -35,7 +36,8 @@ const tooManyFiles = (maximum: number) =>
 
 /**
  * Links are never followed. One folder or file that can't be read fails the whole inventory. The library's own folders
- * are left out: what an import writes there would be the next one to import.
+ * are left out: what an import writes there would be the next one to import. So are those in which it keeps its files from
+ * the next start on, or has kept them.
  */
 export async function takeWatchInventory(
   rootPath: string,
@@ -47,7 +49,7 @@ export async function takeWatchInventory(
   for (let folder = folders.pop(); folder !== undefined; folder = folders.pop()) {
     const entries = await readdir(join(rootPath, folder), { withFileTypes: true });
     const names = entries.map(({ name }) => name);
-    if (isOwnFolder(folder, names)) continue;
+    if (folder && (isOwnFolder(folder) || isStorageFolder(names))) continue;
     const files: string[] = [];
     for (const entry of entries) {
       const path = folder ? `${folder}/${entry.name}` : entry.name;

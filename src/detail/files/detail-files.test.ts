@@ -85,14 +85,14 @@ test("an upload that ends after another asset was opened changes only its own as
 
 test("in the desktop's window, the desktop sends what lies on a disk", async () => {
   const uploadAssetFile = vi.fn(async (_assetId: string, { name }: File) => {
-    if (name === "broken.stl") throw new Error("ENOSPC");
+    if (name === "broken.stl") throw new Error("ENOSPC: no space left on device, write");
     return { success: true, localName: "a_scan.stl" };
   });
   const getPathForFile = ({ name }: File) => (name === "made.stl" ? "" : `/models/${name}`);
   const desktop = installDesktopBridge({ getPathForFile, uploadAssetFile: uploadAssetFile as never });
   drop("broken.stl", "scan.stl", "made.stl");
   await vi.waitUntil(() => answers.has("made.stl"));
-  expect(toast()).toBe("Upload failed. Please try again.");
+  expect(toast()).toBe("no space left on device");
   expect(uploadAssetFile.mock.calls.map(([id, { name }]) => [id, name])).toEqual([
     ["a", "broken.stl"],
     ["a", "scan.stl"],

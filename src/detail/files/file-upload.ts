@@ -6,9 +6,13 @@ import { normalizeExtension, viewable3dExtensions } from "../../shell/assets/for
 import type { Asset } from "../../shell/assets/library-records.ts";
 import { desktopBridge } from "../../shell/desktop-bridge.ts";
 import { el } from "../../shell/element.ts";
+import { hasNoAnswer, reportFailure } from "../../shell/failure-reason.ts";
 import { translate } from "../../shell/i18n.ts";
 import { showToast } from "../../shell/toast.ts";
 import { detailApp, findDetailAsset, noteAddedFile, preferSlicerFile } from "../shown-asset.ts";
+
+/** Larger ones take a while, in which the user would wonder and choose them again. */
+const SLOW_FROM_BYTES = 50 * 1024 * 1024;
 
 interface UploadAnswer {
   success?: boolean;
@@ -21,8 +25,13 @@ interface UploadAnswer {
 /** Adds a 3D file to an asset and shows it there. */
 async function uploadDetailFile(file: File, asset = openAsset()): Promise<void> {
   if (!asset) return;
-  const { success, localName, duplicate, dupeOfName } = await sendFile(asset.id, file);
+  const isSlow = file.size >= SLOW_FROM_BYTES;
+  if (isSlow) showToast(translate("detail.addingFileToast", file.name), "info", 0);
+  const answer = await sendFile(asset.id, file).catch(reportFailedUpload);
+  if (!answer) return;
+  const { success, localName, duplicate, dupeOfName } = answer;
   if (success && localName) {
+    if (isSlow) showToast(translate("detail.addedFileToast", file.name), "success");
     const isStillOpen = detailApp.getCurrentModelId() === asset.id;
     if (isStillOpen) preferSlicerFile(localName);
     noteAddedFile(asset.id, { name: file.name, downloaded: true, localName, size: file.size });
@@ -35,15 +44,17 @@ async function uploadDetailFile(file: File, asset = openAsset()): Promise<void> 
 }
 
 async function sendFile(assetId: string, file: File): Promise<UploadAnswer> {
-  try {
-    // Requests of the desktop's window can't hold large files. What lies on no disk was made by a web page, and is small.
-    const bridge = desktopBridge();
-    if (bridge?.getPathForFile(file)) return await bridge.uploadAssetFile<UploadAnswer>(assetId, file);
-    const path = `/api/models/${encodeURIComponent(assetId)}/upload?filename=${encodeURIComponent(file.name)}`;
-    return await apiClient.postFile<UploadAnswer>(path, file);
-  } catch {
-    return {};
-  }
+  // Requests of the desktop's window can't hold large files. What lies on no disk was made by a web page, and is small.
+  const bridge = desktopBridge();
+  if (bridge?.getPathForFile(file)) return bridge.uploadAssetFile<UploadAnswer>(assetId, file);
+  const path = `/api/models/${encodeURIComponent(assetId)}/upload?filename=${encodeURIComponent(file.name)}`;
+  return apiClient.postFile<UploadAnswer>(path, file);
+}
+
+/** Browsers don't tell a lost connection from a file that has changed or gone on the way. */
+function reportFailedUpload(error: unknown): void {
+  if (hasNoAnswer(error)) showToast(translate("detail.uploadFailedToast"), "error");
+  else reportFailure(error);
 }
 
 /** The last card of the strip: it lets the user choose files. */

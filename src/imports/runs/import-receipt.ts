@@ -33,6 +33,7 @@ const SUFFIXES_OF_IGNORED: ReadonlyMap<string, TextKey> = new Map<string, TextKe
   ["unsupported_extension", "settings.unsupportedFileSuffix"],
   ["unsupported_filesystem_entry", "settings.unsupportedFileSuffix"],
   ["symbolic_link_not_followed", "settings.linkSuffix"],
+  ["storage_folder", "settings.storageFolderSuffix"],
   ["directory_unreadable", "settings.unreadableSuffix"],
   ["file_unreadable", "settings.unreadableSuffix"],
   ["folder_depth_limit", "settings.tooDeepSuffix"],

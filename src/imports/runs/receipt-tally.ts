@@ -85,7 +85,7 @@ export function outcomeOf(item: ReceiptItem): Outcome | "pending" {
 }
 
 /** Folders that were never looked into: nobody knows what lies there. */
-const CLOSED = new Set(["directory_unreadable", "folder_depth_limit", "symbolic_link_not_followed"]);
+const CLOSED = new Set(["directory_unreadable", "folder_depth_limit", "symbolic_link_not_followed", "storage_folder"]);
 
 /** What has to be looked at comes first: failures, what needs a review, closed folders. The rest keeps its order. */
 export function urgentFirst<Item extends { reason?: string | null }>(
