@@ -43,7 +43,8 @@ export function openArchive(source: string | Uint8Array): Archive {
     flags: header.flags,
     extraFields: readExtraFields(extra),
   }));
-  return toArchive(storedNames, (names) =>
+  const names = readNames(storedNames);
+  return toArchive(
     entries.map((entry, index) => {
       const facts = describe(names[index]!, entry.header.size, entry.header.compressedSize);
       return { ...facts, read };
@@ -59,6 +60,7 @@ export function openArchive(source: string | Uint8Array): Archive {
         }
       }
     }),
+    storedNames,
   );
 }
 
@@ -73,7 +75,8 @@ export async function openLargeArchive(
     flags: generalPurposeBitFlag,
     extraFields,
   }));
-  return toArchive(storedNames, (names) =>
+  const names = readNames(storedNames);
+  return toArchive(
     entries.map((entry, index) => {
       const facts = describe(names[index]!, entry.uncompressedSize, entry.compressedSize);
       const unixFileType = (entry.externalFileAttributes >>> 16) & 0xf000;
@@ -88,6 +91,7 @@ export async function openLargeArchive(
         return facts.isDirectory ? Buffer.alloc(0) : collect(stream(), facts);
       }
     }),
+    storedNames,
   );
 }
 
@@ -147,11 +151,7 @@ async function collect(content: AsyncIterable<Buffer>, facts: EntryFacts): Promi
   return Buffer.concat(pieces, bytes);
 }
 
-function toArchive<Entry extends { name: string }>(
-  storedNames: readonly StoredName[],
-  describeEntries: (names: readonly string[]) => Entry[],
-) {
-  const entries = describeEntries(readNames(storedNames));
+function toArchive<Entry extends { name: string }>(entries: readonly Entry[], storedNames: readonly StoredName[]) {
   const byName = new Map(entries.map((entry) => [entry.name, entry]));
   let byFormerName: typeof byName | undefined; // rarely asked for
   return { entries, find: (name: string) => byName.get(name) ?? findFormer(name) };

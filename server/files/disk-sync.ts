@@ -1,4 +1,4 @@
-import { closeSync, fsync, type NoParamCallback, openSync, statSync } from "node:fs";
+import { closeSync, fsync, type NoParamCallback, openSync } from "node:fs";
 import { promisify } from "node:util";
 import { isMainThread } from "node:worker_threads";
 import { listFiles } from "./folder-entries.ts";
@@ -20,18 +20,12 @@ const NOT_OFFERED = ["EINVAL", "ENOSYS", "ENOTSUP", "EOPNOTSUPP"];
  * out.
  */
 export async function syncContent(paths: readonly string[]): Promise<void> {
-  await Promise.all(paths.flatMap(filesOf).map((path) => whenFree(() => syncFile(path))));
+  await Promise.all(paths.flatMap(listFiles).map((path) => whenFree(() => syncFile(path))));
 }
 
 /** Waits until the names in folders are on the disk, after something there was renamed. */
 export async function syncFolders(folders: readonly string[]): Promise<void> {
   await Promise.all([...new Set(folders)].map((folder) => whenFree(() => syncFolder(folder))));
-}
-
-function filesOf(path: string): string[] {
-  const found = statSync(path, { throwIfNoEntry: false });
-  if (!found?.isDirectory()) return found ? [path] : [];
-  return listFiles(path);
 }
 
 async function syncFile(path: string): Promise<void> {

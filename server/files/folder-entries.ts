@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync } from "node:fs";
+import { type Dirent, readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 
 /**
@@ -11,9 +11,11 @@ export function listEntries(folder: string): Dirent[] {
   );
 }
 
-/** The paths of all files among them. */
-export function listFiles(folder: string): string[] {
-  return listEntries(folder)
+/** The paths of all files among them. A file has only its own, and what is missing has none. */
+export function listFiles(path: string): string[] {
+  const found = statSync(path, { throwIfNoEntry: false });
+  if (!found?.isDirectory()) return found ? [path] : [];
+  return listEntries(path)
     .filter((entry) => entry.isFile())
     .map(({ parentPath, name }) => join(parentPath, name));
 }

@@ -96,9 +96,7 @@ function removeIfEmpty(roots: readonly string[]): void {
 }
 
 function filesOf(path: string, recursive = false): string[] {
-  const found = statSync(path, { throwIfNoEntry: false });
-  if (!found?.isDirectory()) return found ? [path] : [];
-  if (!recursive) throw isFolder(path);
+  if (!recursive && statSync(path, { throwIfNoEntry: false })?.isDirectory()) throw isFolder(path);
   return listFiles(path);
 }
 
