@@ -13,14 +13,19 @@ const refused = new Set<string>();
  */
 export function readRecordFile(path: string): UnknownRecord | null | undefined {
   const read = () => readFileSync(path, "utf8");
+  let text: string;
   try {
-    const text = refused.has(path) ? read() : whenScannedSync(read);
+    text = refused.has(path) ? read() : whenScannedSync(read);
     refused.delete(path);
-    const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ""));
-    return isPlainRecord(value) ? value : null;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return undefined;
     refused.add(path);
+    return null;
+  }
+  try {
+    const value: unknown = JSON.parse(text.replace(/^\uFEFF/, ""));
+    return isPlainRecord(value) ? value : null;
+  } catch {
     return null;
   }
 }

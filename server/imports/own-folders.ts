@@ -9,9 +9,11 @@ export type IsOwnFolder = (relativePath: string) => boolean;
  * content, twice as many each time. Only who names such a folder itself wants what is in it.
  */
 export function createOwnFolderTest(rootPath: string, libraryFolders: readonly string[]): IsOwnFolder {
-  const root = realPath(rootPath);
-  const own = libraryFolders.map(realPath);
-  return (relativePath) => own.includes(join(root, relativePath));
+  let real: { root: string; own: string[] } | undefined; // most projects have no folders below their own
+  return (relativePath) => {
+    real ??= { root: realPath(rootPath), own: libraryFolders.map(realPath) };
+    return real.own.includes(join(real.root, relativePath));
+  };
 }
 
 /** The path as it is when it can't be followed: then nothing can be read there. */
