@@ -1,3 +1,5 @@
+import { FOLDER_SETTING_ADVICE } from "../server/core/start-refusal.ts";
+
 type Language = "en" | "zh";
 
 /**
@@ -71,10 +73,7 @@ const MAIN_STRINGS: Record<string, Record<Language, string>> = {
     en: "The database upgrade has not started. Check free space on the data drive and write permissions for the backups directory, then restart.",
     zh: "数据库升级尚未开始。请检查数据所在磁盘的可用空间和 backups 目录的写入权限，然后重新启动。",
   },
-  startupFolderSetting: {
-    en: 'In config.json, this setting names a folder that can\'t be used. If it lies on another disk, connect that first; if it is gone for good, put "" there:',
-    zh: 'config.json 中此设置指定的文件夹无法使用。如果该文件夹位于其他磁盘，请先连接该磁盘；如果它已不复存在，请将此设置改为 ""：',
-  },
+  startupFolderSetting: FOLDER_SETTING_ADVICE,
   startupOpenData: { en: "Open data folder", zh: "打开数据文件夹" },
   startupViewDiagnostic: { en: "View this startup record", zh: "查看本次启动记录" },
   startupClose: { en: "Close", zh: "关闭" },

@@ -1,6 +1,7 @@
 // One command each for a fresh clone: installs what is missing, builds what is stale, then starts or tests.
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import {
   copyFileSync,
   existsSync,
@@ -13,8 +14,10 @@ import {
   writeFileSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
+import { createServer } from "node:net";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { gatherDocuments } from "./gather-documents.mjs";
 import { prepareTestPrograms } from "./test-programs.mjs";
 
@@ -29,11 +32,15 @@ const platform = `${process.platform}-${process.arch}-node${process.versions.mod
 function run(file, args) {
   return new Promise((done, fail) => {
     const child = spawn(file, args, { stdio: "inherit" });
-    const stop = () => child.kill();
-    process.once("SIGTERM", stop);
+    // Asked to stop, `npm ci` still installs everything, and the next start would meet it there: it has to be killed.
+    const isInstall = args.includes("--ignore-scripts");
+    const signals = isInstall ? ["SIGTERM", "SIGINT", "SIGHUP"] : ["SIGTERM"];
+    const stop = () => child.kill(isInstall ? "SIGKILL" : "SIGTERM");
+    for (const signal of signals) process.once(signal, stop);
     child.on("error", fail);
     child.on("close", (code, signal) => {
-      process.off("SIGTERM", stop); // else the server, which runs in this process, could not be ended
+      // else the server, which runs in this process, could not be ended
+      for (const signal of signals) process.off(signal, stop);
       if (code === 0) done(0);
       else fail(Object.assign(new Error(`${args[0]} ended with ${signal ?? code}`), { exitCode: code ?? 1 }));
     });
@@ -48,12 +55,50 @@ function npm(/** @type {string[]} */ ...args) {
   return existsSync(cli) ? node(cli, ...args) : run("npm", args);
 }
 
+/** @param {string} en @param {string} zh */
+const inOurLanguage = (en, zh) => (Intl.DateTimeFormat().resolvedOptions().locale.startsWith("zh") ? zh : en);
+
+/**
+ * Two starts at once would take each other's files away, so the later one waits. The name that it waits for is free when
+ * its holder ends, however that happens. A Mac knows no such names, and goes without.
+ */
+async function takeTurn() {
+  const name = `plivora-build-${createHash("sha256").update(process.cwd()).digest("hex")}`;
+  const address = process.platform === "win32" ? `\\\\.\\pipe\\${name}` : `\0${name}`;
+  const turn = createServer().unref();
+  const isTaken = () =>
+    once(turn.listen(address), "listening").then(
+      () => false,
+      ({ code }) => code === "EADDRINUSE",
+    );
+  if (await isTaken()) {
+    console.log(
+      inOurLanguage(
+        "Waiting for another start that is at work in this folder. If it hangs, end it.",
+        "正在等待此文件夹中的另一次启动完成。如果它没有响应，请结束它。",
+      ),
+    );
+    while (await isTaken()) await setTimeout(500);
+  }
+  return turn;
+}
+
+/** A new Node.js needs only SQLite anew: without a network, `npm ci` would take away what the former one runs with. */
 async function install() {
-  const hash = createHash("sha256").update(platform).update(readFileSync("package-lock.json")).digest("hex");
-  if (readKey("node_modules/.installed") === hash) return;
-  await npm("ci", "--ignore-scripts", "--no-audit", "--no-fund");
-  await placeSqlite();
-  writeFileSync("node_modules/.installed", hash);
+  const system = `${process.platform}-${process.arch}`;
+  const hash = createHash("sha256").update(system).update(readFileSync("package-lock.json")).digest("hex");
+  const all = ["--include=dev", "--include=optional"]; // whatever the user's own settings leave out
+  const quiet = ["--no-audit", "--no-fund"];
+  await unlessDone("node_modules/.installed", hash, () => npm("ci", "--ignore-scripts", ...all, ...quiet));
+  await unlessDone("node_modules/.sqlite", platform, placeSqlite);
+}
+
+/** @param {string} file @param {string} key @param {() => Promise<unknown>} work */
+async function unlessDone(file, key, work) {
+  if (readKey(file) === key) return;
+  await rm(file, { force: true });
+  await work();
+  writeFileSync(file, key);
 }
 
 /** The one native package that is downloaded or compiled (about a minute); its binary is kept per user for the next install. */
@@ -63,6 +108,7 @@ async function placeSqlite() {
   const cache = join(caches, "plivora-build");
   const kept = join(cache, `better-sqlite3-${version}-${platform}.node`);
   const built = "node_modules/better-sqlite3/build/Release/better_sqlite3.node";
+  await rm(built, { force: true }); // written over, it would crash a Plivora that runs with it
   if (existsSync(kept)) {
     mkdirSync(dirname(built), { recursive: true });
     copyFileSync(kept, built);
@@ -72,13 +118,13 @@ async function placeSqlite() {
       unlinkSync(kept); // it doesn't fit this system
     }
   }
-  await npm("rebuild", "better-sqlite3");
-  mkdirSync(cache, { recursive: true });
-  copyFileSync(built, `${kept}.${process.pid}`);
+  await npm("rebuild", "--ignore-scripts=false", "better-sqlite3");
   try {
+    mkdirSync(cache, { recursive: true });
+    copyFileSync(built, `${kept}.${process.pid}`);
     renameSync(`${kept}.${process.pid}`, kept);
   } catch {
-    // A virus scanner on Windows is looking into it. Without it the next install takes a minute longer.
+    // It can't be written, or a virus scanner on Windows is looking into it. The next install takes a minute longer then.
   }
 }
 
@@ -129,9 +175,17 @@ async function check() {
 const [task, ...rest] = process.argv.slice(2);
 let testing = false;
 try {
+  if (/[#?]/.test(process.cwd()) && readKey("dist/.built") !== sourcesKey()) {
+    throw inOurLanguage(
+      `Plivora can't be built in a folder with "#" or "?" in its path. Rename or move it, then start again: ${process.cwd()}`,
+      `路径中含有“#”或“?”时无法构建 Plivora。请重命名或移动该文件夹，然后重新启动：${process.cwd()}`,
+    );
+  }
+  const turn = await takeTurn();
   await install();
   if (task === "check") await check();
   await build();
+  turn.close();
   if (task === "start" || task === "server") {
     // The user's library never lies in the clone, where a build or a clean-up could take it away.
     const { userDataFolder } = await import("../dist/server/core/user-data-folder.js");

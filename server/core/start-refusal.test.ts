@@ -6,6 +6,8 @@ const refusals: [Error, string | null][] = [
   [Object.assign(new Error("busy"), { code: "DESKTOP_SINGLE_INSTANCE_REJECTED" }), "/data .*"],
   [Object.assign(new Error("database is locked"), { code: "SQLITE_BUSY" }), "/data/plivora.db: database is locked$"],
   [Object.assign(new Error("The covers folder can't be used"), { code: "EACCES" }), "The covers folder can't be used$"],
+  [Object.assign(new Error("no disk"), { code: "ENOENT", setting: "downloadsDir" }), 'no disk\n.* "".*downloadsDir$'],
+  [Object.assign(new Error("in use"), { code: "EADDRINUSE" }), "in use\n.* PORT.*$"],
   [new TypeError("a fault of ours"), null],
 ];
 test.each(refusals)("the terminal says why a start is refused: %s", (error, sentence) => {

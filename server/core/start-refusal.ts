@@ -52,20 +52,37 @@ const REFUSALS: Record<string, Refusal> = {
 };
 
 const TEXTS = {
-  en: { stopped: "Plivora can't start: ", backups: " Backups lie in " },
-  zh: { stopped: "Plivora 无法启动：", backups: "备份位于 " },
+  en: {
+    stopped: "Plivora can't start: ",
+    backups: " Backups lie in ",
+    portTaken:
+      "Another program uses this port, perhaps a Plivora that still runs. End it, or name another port in PORT.",
+  },
+  zh: {
+    stopped: "Plivora 无法启动：",
+    backups: "备份位于 ",
+    portTaken: "此端口正被其他程序使用，可能是仍在运行的 Plivora。请结束它，或在 PORT 中指定其他端口。",
+  },
+};
+
+/** What to do about a folder that can't be used, before the name of its setting. The window says it, too. */
+export const FOLDER_SETTING_ADVICE = {
+  en: 'In config.json, this setting names a folder that can\'t be used. If it lies on another disk, connect that first; if it is gone for good, put "" there:',
+  zh: 'config.json 中此设置指定的文件夹无法使用。如果该文件夹位于其他磁盘，请先连接该磁盘；如果它已不复存在，请将此设置改为 ""：',
 };
 
 /** Says in the terminal what a start was refused for. Null for a failure that nobody foresaw: its stack tells more. */
 export function explainRefusal(error: unknown, dataDir: string): string | null {
   const language = Intl.DateTimeFormat().resolvedOptions().locale.startsWith("zh") ? "zh" : "en";
-  const { stopped, backups } = TEXTS[language];
-  const { code, message } = error as NodeJS.ErrnoException;
+  const { stopped, backups, portTaken } = TEXTS[language];
+  const { code, message, setting } = error as NodeJS.ErrnoException & { setting?: string | null };
   const refusal = REFUSALS[code ?? message];
   if (refusal) {
     const reason = `${stopped}${join(dataDir, refusal.file)} ${refusal[language]}`;
     return refusal.file ? `${reason}${backups}${join(dataDir, "backups")}` : reason;
   }
   if (code?.startsWith("SQLITE_")) return `${stopped}${join(dataDir, LIBRARY)}: ${message}`;
+  if (code === "EADDRINUSE") return `${stopped}${message}\n${portTaken}`;
+  if (setting) return `${stopped}${message}\n${FOLDER_SETTING_ADVICE[language]} ${setting}`;
   return code ? `${stopped}${message}` : null;
 }
