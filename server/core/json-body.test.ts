@@ -1,7 +1,9 @@
-import { type IncomingMessage, request } from "node:http";
+import { Agent, type IncomingMessage, request } from "node:http";
 import { json, text } from "node:stream/consumers";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { Failure } from "../../common/failure.ts";
 import { serveRoutes } from "../../testing/served-app.ts";
+import { sentFile } from "./json-body.ts";
 
 const FORM = { "Content-Type": "application/x-www-form-urlencoded" }; // what curl sends by itself
 const NAME = '{"name":"Dragon"}';
@@ -38,8 +40,24 @@ test("a package is left to its route as it is", async () => {
   expect(await text(await send(address + path, { "Content-Type": "application/octet-stream" }, "PK"))).toBe("PK");
 });
 
-function send(address: string, headers: Record<string, string>, body: string) {
+test("when a route gives up amid a file, its connection still serves the next request", async () => {
+  const path = "/api/product-pack/upload";
+  const address = await serveRoutes((app) => {
+    app.post(path, async (req) => {
+      for await (const _piece of sentFile(req)) throw new Failure(507, "The disk is full.");
+    });
+  });
+  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+  onTestFinished(() => agent.destroy());
+  const headers = { "Content-Type": "application/octet-stream" };
+  for (let round = 0; round < 2; round++) {
+    const answer = await send(address + path, headers, "x".repeat(500_000), agent);
+    expect([answer.statusCode, await json(answer)]).toEqual([507, { error: "The disk is full." }]);
+  }
+});
+
+function send(address: string, headers: Record<string, string>, body: string, agent?: Agent) {
   return new Promise<IncomingMessage>((done, fail) => {
-    request(address, { method: "POST", headers }, done).on("error", fail).end(body);
+    request(address, { method: "POST", headers, agent }, done).on("error", fail).end(body);
   });
 }

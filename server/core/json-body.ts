@@ -26,6 +26,18 @@ function isFile(req: Request): boolean {
   return req.path === PACKAGE_UPLOAD || (FILE_UPLOAD.test(req.path) && Boolean(req.is("application/octet-stream")));
 }
 
+/**
+ * Such a file, for a route that may give up amid it, as on a full disk. The rest is taken all the same: else the
+ * connection would stand still, and with it whatever is asked on it next.
+ */
+export async function* sentFile(req: Request): AsyncGenerator<Uint8Array> {
+  try {
+    yield* req.iterator({ destroyOnReturn: false });
+  } finally {
+    req.resume();
+  }
+}
+
 /** The headers don't always tell: some clients announce a body of unknown length, and send none. */
 function isEmpty(req: Request): Promise<boolean> {
   return new Promise((resolve) => {

@@ -28,7 +28,11 @@ export function showTabs(): void {
 function createTab(id: string) {
   const name = el("span", { className: "cut" });
   const choose = el("button", { type: "button", className: "qb-tab-name" }, icon("globe", 14), name);
-  const close = el("button", { type: "button", className: "icon-btn", "data-close": id }, icon("x", 12));
+  const close = el(
+    "button",
+    { type: "button", className: "icon-btn", "data-close": id, "data-repeated": true },
+    icon("x", 12),
+  );
   const root = el("div", { className: "qb-tab", "data-tab": id }, choose, close);
   return { root, show };
 

@@ -192,6 +192,21 @@ export function describeTabs(name: string, start: (folder: string) => Promise<Ta
       expect(reports.filter((key) => /^(t|F6)$/.test(key))).toEqual([]);
     });
 
+    test("it lies over the window again when that has been hidden", async () => {
+      await typeInTab();
+      tab.place(null);
+      window.hide();
+      await vi.waitFor(() => expect(window.layout.isShown).toBe(false), LONGEST_MS);
+      window.bringForward();
+      await vi.waitFor(() => expect(window.layout.isShown).toBe(true), LONGEST_MS);
+      tab.place({ x: 0, y: 0, width: 640, height: 480 });
+      await vi.waitFor(async () => {
+        await desk.click(window, 300, 300);
+        desk.pressKeys("c");
+        expect(reports).toContain("c");
+      }, LONGEST_MS);
+    });
+
     test("who closes it by the desktop's own keys means the window, and loses no page", async () => {
       const mayClose = vi.fn(() => false);
       window.onClose(mayClose);

@@ -1,5 +1,4 @@
 import { writeFile } from "node:fs/promises";
-import type { Readable } from "node:stream";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { extToFileType } from "../../../common/asset-types.ts";
 import { removeWhenFree, renameWhenFree } from "../../files/held-files.ts";
@@ -12,7 +11,7 @@ import { storedName } from "./stored-name.ts";
 
 interface UploadedFile {
   filename: string;
-  content: Buffer | Readable;
+  content: Buffer | AsyncIterable<Uint8Array>;
   description?: string;
 }
 

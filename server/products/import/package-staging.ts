@@ -2,7 +2,6 @@ import { randomUUID } from "node:crypto";
 import { createWriteStream } from "node:fs";
 import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import type { Readable } from "node:stream";
 import { pipeline } from "node:stream/promises";
 import { removeWhenFree } from "../../files/held-files.ts";
 
@@ -14,7 +13,10 @@ export interface StagedPackage {
 }
 
 /** Writes a package into a folder of its own; one that doesn't arrive whole leaves nothing. */
-export async function stagePackage(dataDir: string, content: Readable | Iterable<Uint8Array>): Promise<StagedPackage> {
+export async function stagePackage(
+  dataDir: string,
+  content: AsyncIterable<Uint8Array> | Iterable<Uint8Array>,
+): Promise<StagedPackage> {
   const id = randomUUID();
   const folder = join(stagingFolder(dataDir), id);
   const filePath = join(folder, "source.productpack");

@@ -1,6 +1,5 @@
 import { randomUUID } from "node:crypto";
 import { stat } from "node:fs/promises";
-import type { Readable } from "node:stream";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { Failure } from "../../../common/failure.ts";
 import { measureFreeSpace } from "../../files/free-space.ts";
@@ -24,7 +23,7 @@ interface PackageUpload {
   collectionId: string;
   /** What the request says of its body. */
   declaredBytes: number;
-  body: Readable;
+  body: AsyncIterable<Uint8Array>;
   actor?: EventActor;
 }
 

@@ -4,6 +4,7 @@ import { isExecutable } from "../../assets/files/executable-types.ts";
 import { downloadIntoAsset } from "../../assets/files/file-download.ts";
 import { uploadIntoAsset } from "../../assets/files/file-upload.ts";
 import { saveText } from "../../assets/files/text-save.ts";
+import { sentFile } from "../../core/json-body.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";
@@ -70,7 +71,7 @@ export function registerModelFileRoutes(app: Express, ctx: Context): void {
 /** A file that is sent as it is, of any size: it is stored while it arrives. */
 function readWholeUpload(req: Request) {
   const filename = queryText(req.query, "filename");
-  return filename && req.get("Content-Length") !== "0" ? { filename, content: req } : null;
+  return filename && req.get("Content-Length") !== "0" ? { filename, content: sentFile(req) } : null;
 }
 
 function readUpload(body: Record<string, unknown>) {

@@ -1,5 +1,6 @@
 import type { Express, Response } from "express";
 import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/import-contracts.ts";
+import { sentFile } from "../../core/json-body.ts";
 import type { runPackageImport } from "../../products/import/package-import.ts";
 import { importSentPack, previewSentPack } from "../../products/import/package-in-body.ts";
 import { createPackageUploads } from "../../products/import/package-upload.ts";
@@ -17,7 +18,7 @@ export function registerProductImportRoutes(app: Express, ctx: Context): void {
       filename: queryText(req.query, "filename") ?? "",
       collectionId: queryText(req.query, "collectionId") ?? "",
       declaredBytes: Number(req.get("Content-Length")),
-      body: req,
+      body: sentFile(req),
       actor: req.actor,
     });
     res.status(201).json(answer);

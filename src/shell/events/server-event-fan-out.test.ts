@@ -61,6 +61,15 @@ test("comments and unreadable messages are ignored", () => {
   expect(passedOn).toEqual([]);
 });
 
+test("the library is fetched again once the stream stands: the first answer may be older", () => {
+  const fetchAgain = vi.fn(async () => {});
+  followServerEvents({ fetchModels: fetchAgain });
+  eventStream.open();
+  vi.advanceTimersByTime(300);
+  expect(fetchAgain).toHaveBeenCalledTimes(1);
+  expect(fetchModels).not.toHaveBeenCalled();
+});
+
 test("a dropped stream is opened again after 5 s, once, and the library is fetched again", () => {
   const before = StandInEventSource.connections.length;
   const dropped = StandInEventSource.connections.at(-1);

@@ -10,7 +10,7 @@ const ASSET_EVENTS = ["model.updated", "model.created", "model.deleted", "model.
 /** Keeps the library in step with the server, and passes events on to the views that follow them on the document. */
 export function followServerEvents({ fetchModels }: Pick<AppContext, "fetchModels">): void {
   let refetchTimer: ReturnType<typeof setTimeout> | undefined;
-  let wasDropped = false;
+  let mayHaveMissed = true;
 
   subscribeEvents((event) => {
     if (mayChangeLibrary(event)) refetchSoon();
@@ -18,10 +18,10 @@ export function followServerEvents({ fetchModels }: Pick<AppContext, "fetchModel
     if (event.type.startsWith("workflow.")) passOn("sse:workflow", event);
     if (event.type.startsWith("agent.")) passOn("sse:agent", event);
   });
-  // The server doesn't repeat what it said while nobody listened.
+  // The server doesn't repeat what it said while nobody listened. The first list is read before the stream stands.
   subscribeEventStatus((status) => {
-    if (status === "connected" && wasDropped) refetchSoon();
-    wasDropped = status === "disconnected";
+    if (status === "connected" && mayHaveMissed) refetchSoon();
+    mayHaveMissed = status === "disconnected";
   });
 
   /** A burst of changes costs one request. */

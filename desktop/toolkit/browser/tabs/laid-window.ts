@@ -35,6 +35,7 @@ export function layOver(
   let box: Rect | null = null;
   let corner = "";
   let hasKeyboard = false;
+  let isForgotten = false;
 
   write(window, "WM_TRANSIENT_FOR", "WINDOW", below);
   write(window, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", ...CLOSABLE_WITHOUT_FRAME);
@@ -47,6 +48,8 @@ export function layOver(
   const stopFollowing = screen.onEvent((event) => {
     // Some window managers tell a window of a move only at its end. The frame around it moves all the time.
     if (event.name === "ConfigureNotify") void follow();
+    // Once the window below has been hidden, its manager knows no more what belongs over it.
+    if (event.name === "UnmapNotify" && event.wid === below) isForgotten = true;
     // The browser takes the shape off whenever the window changes, as while it is new.
     if (event.name === "ShapeNotify" && event.window === window && event.x >= 0) stayHidden();
   });
@@ -67,9 +70,17 @@ export function layOver(
   function place(wanted: Rect | null): void {
     box = wanted;
     corner = "";
+    if (box && isForgotten) putAbove();
     if (box) void follow();
     else stayHidden();
     void leaveKeyboard();
+  }
+
+  /** Only then: it may bring both windows before those of other programs. */
+  function putAbove(): void {
+    isForgotten = false;
+    write(window, "WM_TRANSIENT_FOR", "WINDOW", below);
+    client.RaiseWindow(window);
   }
 
   /** Window managers like to give it to a new window, and to leave it with one that can't be seen any more. */
