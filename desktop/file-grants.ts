@@ -9,6 +9,7 @@ import {
   isSameDesktopPath,
   type TargetKind,
 } from "./desktop-targets.ts";
+import type { StagingPlace } from "./imports/leftover-staging.ts";
 import type { Dialogs, FrameHandle, MainWindow, Sender } from "./toolkit/platform.ts";
 
 /** What the desktop process wants to do with a path that the page named. A permission for one says nothing on another. */
@@ -41,6 +42,8 @@ interface FileGrantsOptions {
 /** Absolute paths. The library's own folders lie wherever the settings put them. */
 export interface DesktopFolders extends ManagedFolders {
   data: string;
+  /** Where copies may wait for their import. */
+  staging: readonly StagingPlace[];
   /** Where files are put that are dragged out of an archive. */
   dragTemp: string;
 }

@@ -17,7 +17,8 @@ export async function openTestDesktop(localApi: Partial<LocalApi> = {}) {
   const size = { width: 1440, height: 900, minWidth: 960, minHeight: 600 };
   const window = await platform.createWindow({ ...size, title: "", icon: "", origin: APP_ORIGIN, pageScript: "" });
   const mt = createMessages("en");
-  const folders = { data: dataDir, ...dirs, dragTemp: join(temp, "plivora-drag") };
+  const staging = [[temp, 1]] as const;
+  const folders = { data: dataDir, ...dirs, staging, dragTemp: join(temp, "plivora-drag") };
   const shared = { ...platform, mainWindow: () => window, folders, mt };
   const { isTrustedAppRenderer } = createWebBoundary({ ...shared, writeToken: "" });
   const context: DesktopContext = {

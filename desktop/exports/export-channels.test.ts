@@ -172,6 +172,18 @@ test("an older export is replaced by a whole one, after the user has heard what 
   expect(listChosen().filter((name) => name.startsWith("."))).toEqual([]);
 });
 
+test("what was worked on since an export is told although the clock was ahead during that, and has been set right", async () => {
+  const { asset, exportAssets, folders, chosen } = await openExporter();
+  await exportAssets([asset("Cube", { "a.stl": "a", "b.stl": "b" })]);
+  const manifest = join(chosen, "Prints/plivora-export.json");
+  const ahead = new Date(Date.now() + 3_600_000);
+  writeFileSync(manifest, JSON.stringify({ ...JSON.parse(readFileSync(manifest, "utf8")), generatedAt: ahead }));
+  utimesSync(manifest, ahead, ahead);
+  writeFileSync(join(chosen, "Prints/b.stl"), "worked on");
+  const exported = ["a.stl", "b.stl"].map((name) => [name, join(folders.downloads, "Cube", name)] as const);
+  expect(await EXPORT_JOBS.listReplacedFiles(join(chosen, "Prints"), exported)).toEqual(["b.stl"]);
+});
+
 test("the whole export is on the disk before it takes the place of an older one, unless it is cancelled", async () => {
   const settle = vi.fn(settleOnDisk);
   const { asset, exportAssets, whenBegun, call, chosen, listChosen } = await openExporter(settle);

@@ -2,6 +2,7 @@ import { lstatSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { recordOrEmpty } from "../../common/exact-record.ts";
 import { tryParse } from "../../server/db/asset-record.ts";
+import { LONGEST_STEP_MS } from "../../server/files/disk-clock.ts";
 import { isIgnorableImportPath } from "../../server/files/import-file-filter.ts";
 import { haveSameContent } from "../../server/files/same-content.ts";
 import { EXPORT_MANIFEST, EXPORT_MANIFEST_SCHEMA } from "./export-plan.ts";
@@ -15,7 +16,9 @@ export type ExportedContent = readonly (readonly [outputPath: string, path: stri
  * to the last byte.
  */
 export async function listReplacedFiles(folder: string, exported: ExportedContent): Promise<string[] | null> {
-  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return null;
+  const found = lstatSync(folder, { throwIfNoEntry: false });
+  if (!found?.isDirectory()) return null;
+  const begunAt = found.birthtimeMs - LONGEST_STEP_MS;
   const exportedAt = readExportTime(folder);
   const sources = new Map(exported);
   const replaced: string[] = [];
@@ -23,7 +26,7 @@ export async function listReplacedFiles(folder: string, exported: ExportedConten
     const path = join(folder, name);
     const source = sources.get(name);
     const isFromExport =
-      exportedAt !== null && (name === EXPORT_MANIFEST || (source && !isNewerThan(exportedAt, path)));
+      exportedAt !== null && (name === EXPORT_MANIFEST || (source && isUntouched(path, begunAt, exportedAt)));
     if (isFromExport || (source && lstatSync(path).isFile() && (await haveSameContent(path, source)))) continue;
     if (exportedAt === null) return null;
     replaced.push(name); // the user's own, or worked on since it was exported
@@ -43,10 +46,14 @@ function readExportTime(folder: string): number | null {
   return schema === EXPORT_MANIFEST_SCHEMA ? Math.min(manifest.mtimeMs, Date.parse(String(generatedAt))) : null;
 }
 
-/** A file that is moved here from elsewhere brings its old time along, but not that of its last change of place. */
-function isNewerThan(time: number, path: string): boolean {
+/**
+ * Whether a file is as the export has left it. One that is moved here from elsewhere brings its old time along, but not that
+ * of its last change of place. Where the clock was ahead during the export, what was worked on since seems older than that.
+ */
+function isUntouched(path: string, begunAt: number, exportedAt: number): boolean {
   const { mtimeMs, ctimeMs } = lstatSync(path);
-  return !(Math.max(mtimeMs, ctimeMs) <= time); // also when the time can't be read
+  const changedAt = Math.max(mtimeMs, ctimeMs);
+  return begunAt <= changedAt && changedAt <= exportedAt && exportedAt <= Date.now(); // never when a time can't be read
 }
 
 /** All that isn't a folder, by its relative name. What an operating system adds by itself is left out. */

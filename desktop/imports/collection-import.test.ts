@@ -61,7 +61,7 @@ async function openCollection(first: Files, second: Files) {
     const before = countAssets();
     const service = createWatchFolderService({
       statePath: join(createTestFolder(), "watch-folders.json"),
-      onBatch: (batch) => importWatchedBatch(batch, { ...localApi, temp: folder }),
+      onBatch: (batch) => importWatchedBatch(batch, { ...localApi, places: [[folder, 1]] }),
     });
     await service.add(folderPath);
     await service.poll();

@@ -8,7 +8,6 @@ import type {
   PreparedLocalFileImport,
 } from "../../common/desktop-records.ts";
 import type { UnknownRecord } from "../../common/exact-record.ts";
-import { measureFreeSpace } from "../../server/files/free-space.ts";
 import type { StartedFolderImport } from "../../server/imports/folder/folder-import-start.ts";
 import type { DesktopContext } from "../desktop-context.ts";
 import type { PageHandle } from "../toolkit/platform.ts";
@@ -29,7 +28,7 @@ import {
 } from "./local-import-request.ts";
 import { type LocalImportResult, PENDING_RESULT, toLocalImportResult } from "./local-import-result.ts";
 import { stageChosenFiles } from "./staged-files.ts";
-import { assertTemporarySpace, preparationCancelled, removeStaging } from "./staging.ts";
+import { findStagingFolder, preparationCancelled, removeStaging } from "./staging.ts";
 
 /** Copies that wait for their import. */
 interface LocalImportTicket extends ImportTicket {
@@ -60,10 +59,10 @@ const permissionExpired = () => new Error("Import permission expired. Select the
  * gets a ticket that runs it once. The user's own files are only read.
  */
 export function setupLocalFileImportIPC({
-  platform,
+  folders,
   messages,
   localApiJson,
-}: Pick<DesktopContext, "platform" | "messages" | "localApiJson">): void {
+}: Pick<DesktopContext, "folders" | "messages" | "localApiJson">): void {
   /** By the page's operation. */
   const preparations = new Map<string, { page: PageHandle; cancellation: AbortController }>();
   const tickets = new Map<string, LocalImportTicket>();
@@ -94,13 +93,12 @@ export function setupLocalFileImportIPC({
     signal: AbortSignal,
   ): Promise<PreparedLocalFileImport> {
     const { operationId, collectionId } = request;
-    const { temp } = platform.app.folders;
     const files = await examineChosenFiles(request.files, request);
     const totalFiles = files.length;
     const totalBytes = files.reduce((sum, { size }) => sum + size, 0);
-    assertTemporarySpace(totalBytes, await measureFreeSpace(temp));
+    const folder = await findStagingFolder(folders.staging, totalBytes);
 
-    const staging = await mkdtemp(join(temp, STAGING_PREFIXES.localFiles));
+    const staging = await mkdtemp(join(folder, STAGING_PREFIXES.localFiles));
     try {
       const importFolder = await stageChosenFiles(staging, files, request, {
         signal,

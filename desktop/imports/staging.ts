@@ -5,7 +5,9 @@ import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { createFileCopier, PAUSES_BEFORE_TRIES_MS, SOURCE_CHANGED } from "../../server/files/file-copy.ts";
 import { STILL_WRITTEN, waitForRest } from "../../server/files/files-at-rest.ts";
+import { measureFreeSpace } from "../../server/files/free-space.ts";
 import { whenScanned } from "../../server/files/held-files.ts";
+import type { StagingPlace } from "./leftover-staging.ts";
 
 /** What must stay free beyond the copies. */
 const DEFAULT_TEMP_SAFETY_BYTES = 256 * 1024 * 1024;
@@ -27,10 +29,15 @@ const tooLittleSpace = (space: { requiredBytes: number; availableBytes: number; 
     ...space,
   });
 
-/** Refuses copies that don't fit. Where free space can't be measured (null), they are tried. */
-export function assertTemporarySpace(requiredBytes: number, availableBytes: number | null): void {
+/** Answers the first folder that has room for copies. Where free space can't be measured (null), they are tried. */
+export async function findStagingFolder(places: readonly StagingPlace[], requiredBytes: number): Promise<string> {
   const safetyBytes = DEFAULT_TEMP_SAFETY_BYTES;
-  if (availableBytes === null || availableBytes >= requiredBytes + safetyBytes) return;
+  let availableBytes = 0;
+  for (const [folder, share] of places) {
+    const freeBytes = await measureFreeSpace(folder);
+    if (freeBytes === null || freeBytes * share >= requiredBytes + safetyBytes) return folder;
+    availableBytes = Math.max(availableBytes, freeBytes * share);
+  }
   throw tooLittleSpace({ requiredBytes, availableBytes, safetyBytes });
 }
 

@@ -4,14 +4,13 @@ import { MAX_ITEMS } from "../../common/import-contracts.ts";
 import { groupBy } from "../../server/assets/group-by.ts";
 import { isWithin, safeJoin } from "../../server/files/contained-path.ts";
 import { SOURCE_CHANGED } from "../../server/files/file-copy.ts";
-import { measureFreeSpace } from "../../server/files/free-space.ts";
 import type { StartedFolderImport } from "../../server/imports/folder/folder-import-start.ts";
 import type { WatchBatchResult, WatchFolderBatch } from "../../server/imports/watch/watch-folder-service.ts";
 import type { FileState } from "../../server/imports/watch/watch-inventory.ts";
 import { waitForImportJob } from "./import-job.ts";
-import { STAGING_PREFIXES } from "./leftover-staging.ts";
+import { STAGING_PREFIXES, type StagingPlace } from "./leftover-staging.ts";
 import type { LocalApi } from "./local-api.ts";
-import { assertTemporarySpace, copyLocalImportFile, removeStaging } from "./staging.ts";
+import { copyLocalImportFile, findStagingFolder, removeStaging } from "./staging.ts";
 import { safeImportTicketName } from "./staging-name.ts";
 
 interface WatchedFile {
@@ -35,7 +34,7 @@ const importFailed = (reason = "Watch folder import did not complete.") =>
 /** Copies new and changed files of a watched folder aside, and imports the copies. */
 export async function importWatchedBatch(
   batch: WatchFolderBatch,
-  { localApiJson, temp }: Pick<LocalApi, "localApiJson"> & { temp: string },
+  { localApiJson, places }: Pick<LocalApi, "localApiJson"> & { places: readonly StagingPlace[] },
 ): Promise<WatchBatchResult> {
   const { displayName } = batch.folder;
   let result: WatchBatchResult = { runId: null, collectionId: batch.folder.collectionId };
@@ -44,8 +43,8 @@ export async function importWatchedBatch(
 
   async function importPortion(files: readonly WatchedFile[], collectionId?: string | null): Promise<WatchBatchResult> {
     const requiredBytes = files.reduce((sum, { size }) => sum + size, 0);
-    assertTemporarySpace(requiredBytes, await measureFreeSpace(temp));
-    const staging = await mkdtemp(join(temp, STAGING_PREFIXES.watchedFolder));
+    const folder = await findStagingFolder(places, requiredBytes);
+    const staging = await mkdtemp(join(folder, STAGING_PREFIXES.watchedFolder));
     try {
       // The first import makes a collection of this name.
       const importRoot = join(staging, safeImportTicketName(displayName, "Watched folder"));

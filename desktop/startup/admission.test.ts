@@ -1,9 +1,9 @@
-import { mkdirSync, readdirSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { serve } from "../../testing/served-app.ts";
-import { removeLeftoverStaging } from "../imports/leftover-staging.ts";
+import { listStagingPlaces, removeLeftoverStaging } from "../imports/leftover-staging.ts";
 import { admitDesktop } from "./admission.ts";
 import { assertPortFree } from "./port-probe.ts";
 import { reentryKey } from "./reentry.ts";
@@ -43,3 +43,14 @@ test("only our own staging folders are removed", () => {
   removeLeftoverStaging(temp);
   expect(readdirSync(temp)).toEqual(others);
 });
+
+test.runIf(existsSync("/dev/shm"))(
+  "large copies don't wait in memory while the library's disk has room for them",
+  () => {
+    expect(listStagingPlaces("/dev/shm", "/home/me/library")).toEqual([
+      ["/dev/shm", 0.25],
+      ["/home/me/library", 0.5],
+      ["/dev/shm", 1],
+    ]);
+  },
+);

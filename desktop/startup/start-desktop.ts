@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import { beginSession, waitForIdentity } from "../../server/access/runtime-identity.ts";
 import { openManagedFolders } from "../../server/core/managed-folders.ts";
 import { builtFolder } from "../../server/files/built.ts";
+import { DRAG_FOLDER } from "../../server/formats/drag-file.ts";
 import type { PluginReleaseOptions, startServer } from "../../server/server.ts";
 import { setupBrowserDownloads } from "../browser/browser-downloads.ts";
 import { hideTabsUnderDialogs } from "../browser/native-dialogs.ts";
@@ -16,7 +17,7 @@ import { setupExtensionIPC } from "../extensions.ts";
 import { createFileGrants, type DesktopFolders } from "../file-grants.ts";
 import { setupFolderPickers } from "../folder-pickers.ts";
 import { setupAssetFileUpload } from "../imports/asset-file-upload.ts";
-import { removeLeftoverStaging } from "../imports/leftover-staging.ts";
+import { listStagingPlaces, removeLeftoverStaging } from "../imports/leftover-staging.ts";
 import { createLocalApi } from "../imports/local-api.ts";
 import { setupLocalFileImportIPC } from "../imports/local-file-import.ts";
 import { setupProductPackImportIPC } from "../imports/product-pack-import.ts";
@@ -109,8 +110,9 @@ export async function startDesktop({
     const managedFolders = openManagedFolders(readConfigMain(data), data);
 
     stage = "IPC_SETUP";
-    const dragTemp = join(app.folders.temp, "plivora-drag");
-    const folders = { data, ...managedFolders, dragTemp };
+    const staging = listStagingPlaces(app.folders.temp, data);
+    const dragTemp = join(app.folders.temp, DRAG_FOLDER);
+    const folders = { data, ...managedFolders, staging, dragTemp };
     const { window, startWatching, updater, desktopBrowserAction, context } = setUpMainWindow(
       folders,
       await platform.openTabBrowser(),
@@ -119,7 +121,7 @@ export async function startDesktop({
 
     stage = "SERVER_IMPORT";
     await assertPortFree(port);
-    removeLeftoverStaging(app.folders.temp);
+    for (const [folder] of staging) removeLeftoverStaging(folder);
     beginSession(build);
     // Loaded only now: until the build was checked, any of its files could be a broken one.
     const { startServer } = await import("../../server/server.ts");
@@ -145,7 +147,7 @@ export async function startDesktop({
     await window.open();
     // Not sooner: a failed start gives the port away before it ends, and the staging may then be another launch's.
     process.on("exit", () => {
-      removeLeftoverStaging(app.folders.temp);
+      for (const [folder] of staging) removeLeftoverStaging(folder);
       undoUnfinishedExports(data);
     });
     reentry.honour(window.current);

@@ -2,7 +2,7 @@ import { statSync, writeFileSync } from "node:fs";
 import { removeWhenFree } from "./held-files.ts";
 
 /** Some file systems tell times in steps of two seconds. */
-const LONGEST_STEP_MS = 2000;
+export const LONGEST_STEP_MS = 2000;
 
 /** How far the clock by which a disk dates files is behind ours, at least. A path on it is written to, and removed again. */
 export function measureClockLag(path: string): number {

@@ -99,6 +99,15 @@ const WORK: Record<string, (library: Library) => unknown> = {
     saveLater(library, "a.stl", "solid");
     saveLater(library, "b.stl", "sliced");
   },
+  "a tag, when the clock was ahead during the import and has been set right": (library) => {
+    putClockRight(library);
+    return changeBatch(library, { ...change, action: "tag", ids: ["a"] }, USER);
+  },
+  "a save over its file after such a correction": (library) => {
+    listFiles(library, ["a.stl"]);
+    putClockRight(library);
+    putFile(join(library.DIRS.downloads, "a.stl"), "SOLID");
+  },
   "a use by another asset": (library) => addRelation(library, { ...edge, relation: "uses" }, USER),
   "a later import that counts on it": ({ importInto }) =>
     importInto("later", { status: "reused", existingAssetId: "a" }),
@@ -120,6 +129,11 @@ for (const [what, work] of Object.entries(WORK)) {
 function listFiles({ db }: Library, names: readonly string[]): void {
   const files = names.map((name) => ({ name, localName: name, downloaded: true, size: 5 }));
   db.prepare("UPDATE models SET files = ? WHERE id = 'a'").run(JSON.stringify(files));
+}
+
+function putClockRight({ db }: Library): void {
+  const ahead = new Date(Date.now() + 3_600_000).toISOString();
+  db.exec(`UPDATE import_runs SET created_at = unixepoch('${ahead}'); UPDATE audit_log SET ts = '${ahead}'`);
 }
 
 function saveLater({ DIRS }: Library, name: string, content: string): void {

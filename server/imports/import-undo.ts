@@ -93,10 +93,10 @@ function createdAssets({ items }: StoredImportRun): Set<string> {
 }
 
 /** Tells of an asset whether somebody has worked on it since the import, or with it. */
-function createConflictSearch(db: Database, { runId, createdAt, targetAssetId }: StoredImportRun) {
+function createConflictSearch(db: Database, { runId, targetAssetId }: StoredImportRun) {
   const wasModified = db.prepare(`
     SELECT 1 FROM audit_log
-    WHERE resource = 'models' AND resourceId = ? AND action <> 'CREATE' AND actor IS NOT '${IMPORT_DIALOG}' AND ts >= ?
+    WHERE resource = 'models' AND resourceId = ? AND action <> 'CREATE' AND actor IS NOT '${IMPORT_DIALOG}'
   `);
   // That assets are alike is noticed by itself, and no use of them.
   const isReferenced = db.prepare(`
@@ -108,10 +108,9 @@ function createConflictSearch(db: Database, { runId, createdAt, targetAssetId }:
     SELECT 1 FROM import_items
     WHERE existing_asset_id = ? AND status IN ('reused', 'ignored') AND run_id <> ?
   `);
-  const since = new Date(createdAt).toISOString();
   return function findConflict(id: string): UndoConflict["reason"] | null {
     // What only got files by the import had been there before.
-    if (id === targetAssetId || wasModified.get(id, since)) return "modified_after_import";
+    if (id === targetAssetId || wasModified.get(id)) return "modified_after_import";
     return isReferenced.get({ id }) || isCountedOn.get(id, runId) ? "referenced_after_import" : null;
   };
 }
@@ -131,8 +130,9 @@ async function findWorkedOn({ db, DIRS }: UndoServices, run: StoredImportRun): P
     const assets = created.slice(start, start + ASSETS_AT_ONCE).flatMap((id): AssetSince[] => {
       const asset = findAsset.get(id);
       if (!asset || asset.deleted) return [];
-      const since = (Date.parse(completedAt.get(id) ?? asset.addedAt ?? "") || 0) - lagMs;
-      return [{ asset, since }];
+      const since = Date.parse(completedAt.get(id) ?? asset.addedAt ?? "") || 0;
+      // The clock has been set back since: now only the content of the files can tell.
+      return [{ asset, since: since > Date.now() ? 0 : since - lagMs }];
     });
     for (const id of await listWorkedOn({ downloads, covers, images }, assets)) found.add(id);
   }

@@ -66,7 +66,7 @@ test("unreadable tags and rules cost only their own counts", () => {
 });
 
 test("what was counted holds for five seconds", async () => {
-  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.useFakeTimers({ toFake: ["performance"] });
   try {
     const db = openCounted();
     const readRecentStats = createRecentStats(db);

@@ -8,8 +8,8 @@ const KEPT_FOR_MS = 5000;
 export function createRecentStats(db: Database): () => Promise<LibraryStats> {
   let counted: { stats: Promise<LibraryStats>; at: number } | undefined;
   return async function readRecentStats() {
-    if (!counted || Date.now() - counted.at >= KEPT_FOR_MS) {
-      counted = { stats: askLibrary(db, "readLibraryStats"), at: Date.now() };
+    if (!counted || performance.now() - counted.at >= KEPT_FOR_MS) {
+      counted = { stats: askLibrary(db, "readLibraryStats"), at: performance.now() };
     }
     try {
       return await counted.stats;
