@@ -5,6 +5,7 @@ import files, {
   readdirSync,
   readFileSync,
   readlinkSync,
+  renameSync,
   rmSync,
   symlinkSync,
   utimesSync,
@@ -104,12 +105,17 @@ test("files leave with names that every volume takes, and a manifest tells whose
 
 test("a file that changes or goes while others are copied fails alone", async () => {
   const { asset, exportAssets, whenBegun, folders, listChosen } = await openExporter();
-  const files = { "a.stl": "a", "b.stl": "b", "c.stl": "c" };
+  const cube = asset("Cube", { "a.stl": "a", "b.stl": "b", "c.stl": "c" });
+  const unchanged = join(folders.downloads, "Cube/a.stl");
+  utimesSync(unchanged, 0, 0);
   whenBegun(() => {
+    // Some disks number a file anew: exFAT does so once the system has forgotten it.
+    utimesSync(putFile(`${unchanged}.new`, "a"), 0, 0);
+    renameSync(`${unchanged}.new`, unchanged);
     writeFileSync(join(folders.downloads, "Cube/b.stl"), "bb");
     rmSync(join(folders.downloads, "Cube/c.stl"));
   });
-  expect(await exportAssets([asset("Cube", files)], { includeMetadataManifest: false })).toMatchObject({
+  expect(await exportAssets([cube], { includeMetadataManifest: false })).toMatchObject({
     status: "partial",
     exportedFiles: 1,
     items: [{ status: "exported" }, { errorCode: "source_changed" }, { errorCode: "source_missing" }],

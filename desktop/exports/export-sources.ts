@@ -17,7 +17,6 @@ export interface ExportSource {
   size: number;
   mtimeMs: number;
   dev: number;
-  ino: number;
 }
 
 const DAY_MS = 86_400_000;
@@ -79,14 +78,10 @@ function readPiece({ path, size }: ExportSource, position: number): Buffer {
   }
 }
 
+/** The number of a file tells nothing: exFAT and FAT give it another one once the system has forgotten it. */
 function requireUnchanged(downloads: string, source: ExportSource): void {
-  const { path, size, mtimeMs, dev, ino } = findExportSource(downloads, source.places);
-  const isSame =
-    path === source.path &&
-    size === source.size &&
-    mtimeMs === source.mtimeMs &&
-    dev === source.dev &&
-    ino === source.ino;
+  const { path, size, mtimeMs, dev } = findExportSource(downloads, source.places);
+  const isSame = path === source.path && size === source.size && mtimeMs === source.mtimeMs && dev === source.dev;
   if (!isSame) throw sourceChanged();
 }
 
@@ -96,8 +91,8 @@ function findExportSource(downloads: string, places: readonly string[]): ExportS
   if (!isWithin(downloads, path)) throw sourceOutside();
   const found = statSync(path);
   if (!found.isFile()) throw sourceMissing();
-  const { size, mtimeMs, dev, ino } = found;
-  return { places, path, size, mtimeMs, dev, ino };
+  const { size, mtimeMs, dev } = found;
+  return { places, path, size, mtimeMs, dev };
 }
 
 function firstExisting(paths: readonly string[]): string {

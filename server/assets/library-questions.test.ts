@@ -16,6 +16,16 @@ async function openLargeLibrary() {
   return db;
 }
 
+/** Whether others have their turn before the answer is there. */
+async function isAnsweredLast(ask: () => Promise<unknown>): Promise<boolean> {
+  let hadTurn = false;
+  setImmediate(() => {
+    hadTurn = true;
+  });
+  await ask();
+  return hadTurn;
+}
+
 test("a library that is too large for the event loop is listed alike, with the change just made", async () => {
   const db = await openLargeLibrary();
   const { listModels } = createLibraryAnswers(db);
@@ -35,10 +45,15 @@ test("one asset with thousands of files keeps nobody waiting, however few there 
     localName: `kit/parts/${index}.stl`,
   }));
   addAsset(db, { id: "kit", versions: [{ id: "1", name: "v1", files }] });
-  const order: string[] = [];
-  setImmediate(() => order.push("others"));
-  await askLibraryForJson(db, "listModels", {}).then(() => order.push("answer"));
-  expect(order).toEqual(["others", "answer"]);
+  expect(await isAnsweredLast(() => askLibraryForJson(db, "listModels", {}))).toBe(true);
+  db.close();
+});
+
+test("whoever asks the disk keeps nobody waiting, however small the library is", async () => {
+  const db = await openLibrary(libraryOptions(createTestFolder()));
+  const { dirs } = createLibraryFolder();
+  expect(await isAnsweredLast(() => askLibrary(db, "findPlaceUsers", dirs, []))).toBe(true);
+  expect(await isAnsweredLast(() => askLibrary(db, "listPurgedPlaces", dirs, []))).toBe(true);
   db.close();
 });
 

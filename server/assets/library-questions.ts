@@ -12,6 +12,8 @@ type Answer<Asked extends Question> = ReturnType<LibraryAnswers[Asked]>;
 const MAX_ASSETS_READ_AT_ONCE = 5_000;
 /** Some thousand files. One asset alone may take longer than all others: each of its saved versions lists them once more. */
 const MAX_LIST_BYTES_READ_AT_ONCE = 1_000_000;
+/** They ask the disk for each file, which may take milliseconds every time. */
+const ASKING_THE_DISK: readonly Question[] = ["findPlaceUsers", "listPurgedPlaces"];
 
 /** A second thread answers short questions while the first is busy with a long one. */
 const THREADS = 2;
@@ -29,7 +31,7 @@ export async function askLibrary<Asked extends Question>(
   ...input: Input<Asked>
 ): Promise<Answer<Asked>> {
   const library = openOnce(db);
-  if (library.isSmall()) return library.answer(question, input);
+  if (library.isQuick(question)) return library.answer(question, input);
   return (await library.inThread((run) => run("answer", db.name, question, input))) as Answer<Asked>;
 }
 
@@ -40,7 +42,7 @@ export async function askLibraryForJson<Asked extends Question>(
   ...input: Input<Asked>
 ): Promise<Buffer> {
   const library = openOnce(db);
-  if (library.isSmall()) return Buffer.from(JSON.stringify(library.answer(question, input)));
+  if (library.isQuick(question)) return Buffer.from(JSON.stringify(library.answer(question, input)));
   const { buffer } = await library.inThread((run) => run("answerAsJson", db.name, question, input));
   return Buffer.from(buffer);
 }
@@ -60,14 +62,12 @@ function openForQuestions(db: Database) {
     LIMIT 1
   `);
   const threads = Array.from({ length: THREADS }, createThread);
-  return { isSmall, answer, inThread };
+  return { isQuick, answer, inThread };
 
-  /** Only this very connection sees a library in memory. */
-  function isSmall(): boolean {
-    return (
-      db.memory ||
-      ((readLastRow.get() ?? 0) <= MAX_ASSETS_READ_AT_ONCE && !findLongList.get({ bytes: MAX_LIST_BYTES_READ_AT_ONCE }))
-    );
+  function isQuick(question: Question): boolean {
+    if (db.memory) return true; // only this very connection sees it
+    if (ASKING_THE_DISK.includes(question) || (readLastRow.get() ?? 0) > MAX_ASSETS_READ_AT_ONCE) return false;
+    return !findLongList.get({ bytes: MAX_LIST_BYTES_READ_AT_ONCE });
   }
 
   function answer<Asked extends Question>(question: Asked, input: Input<Asked>): Answer<Asked> {

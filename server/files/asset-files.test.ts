@@ -52,6 +52,17 @@ test("names from Windows lead into folders, unless there is a file of exactly th
   expect(findFileToRead(dirs, { folder }, { relativePath: "parts\\a.stl" })).toBe(source);
 });
 
+test("a file is found under either spelling of its name, and the exact one goes first", () => {
+  const { dirs } = createLibraryFolder();
+  const asset = { folder: "dragon" };
+  const [stored, copied] = ["Größe/Tür.stl".normalize("NFC"), "Größe/Tür.stl".normalize("NFD")];
+  const find = () => [stored, copied].map((localName) => findOwnFile(dirs, asset, { localName }));
+  const fromMac = putFile(join(dirs.downloads, "dragon", copied));
+  expect(find()).toEqual([fromMac, fromMac]);
+  const exact = putFile(join(dirs.downloads, "dragon", stored));
+  expect(find()).toEqual([exact, fromMac]);
+});
+
 test("an entry calls the file of a row what it is called in the asset's folder", () => {
   const name = (rowLocalName: string, folder: string | null = "dragon") => localNameInEntry({ folder }, rowLocalName);
   expect([name("dragon/a.stl"), name("dragon\\parts\\a.stl"), name("dragon/a\\b.stl")]).toEqual([

@@ -124,7 +124,14 @@ function readPlaces({ folder }: AssetPlace, localName: string) {
  * Elsewhere a file can also be called just that: the name as it stands goes first.
  */
 function readingsOf(name: string): string[] {
-  return sep === "/" && name.includes("\\") ? [name, name.replaceAll("\\", "/")] : [name];
+  const names = sep === "/" && name.includes("\\") ? [name, name.replaceAll("\\", "/")] : [name];
+  return names.flatMap(spellingsOf);
+}
+
+/** A Mac's disk lists "ü" as two characters, and so it arrives on other disks, which tell the two spellings apart. */
+export function spellingsOf(name: string): string[] {
+  const isPlain = !/[^ -~]/.test(name);
+  return isPlain ? [name] : [...new Set([name, name.normalize("NFC"), name.normalize("NFD")])];
 }
 
 function findSource({ folder }: AssetPlace, entry: FileEntry): string | null {

@@ -30,7 +30,9 @@ export function findByShownPath<Item>(
   );
 }
 
+/** A Mac's disk lists "ü" as two characters, and so it arrives on other disks, which tell the two spellings apart. */
 async function findEncodedName(folder: string, decodedName: string): Promise<string | undefined> {
   const names = await readdir(folder).catch(() => []);
-  return names.find((name) => name.includes("%") && percentDecoded(name) === decodedName);
+  const wanted = decodedName.normalize("NFC");
+  return names.find((name) => (percentDecoded(name) ?? name).normalize("NFC") === wanted);
 }

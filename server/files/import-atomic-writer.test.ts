@@ -3,7 +3,7 @@ import { join } from "node:path";
 import Database from "better-sqlite3";
 import { beforeEach, expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
-import { createAtomicImportWriter } from "./import-atomic-writer.ts";
+import { createAtomicImportWriter, isPathTaken } from "./import-atomic-writer.ts";
 
 let db: Database.Database;
 let folder: string;
@@ -112,6 +112,12 @@ test("a destination is staged once, until it is discarded", async () => {
   await writer.settle();
   writer.abort();
   expect([writer.state, readdirSync(folder)]).toEqual(["aborted", []]);
+});
+
+test("a name is taken in any letter case: the folder may move to a disk that takes both for one", () => {
+  putFile(join(folder, "Part.stl"));
+  const isTaken = ["Part.stl", "part.STL", "part.3mf", "new/part.stl"].map((name) => isPathTaken(join(folder, name)));
+  expect(isTaken).toEqual([true, true, false, false]);
 });
 
 test("names of any length can be staged beside each other, and keep their length", async () => {

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, linkSync, lstatSync, mkdirSync } from "node:fs";
+import { existsSync, linkSync, lstatSync, mkdirSync, readdirSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import { syncContent, syncFolders } from "./disk-sync.ts";
@@ -51,9 +51,15 @@ export interface AtomicImportWriter {
 /** Where files are about to appear, in any letter case. */
 const stagedPaths = new Set<string>();
 
-/** Whether there is something at a path, or will be when somebody's commit is done. */
+/**
+ * Whether there is something at a path, or will be when somebody's commit is done. What differs in letter case alone counts,
+ * too: the folder may move to a disk that takes both for one.
+ */
 export function isPathTaken(path: string): boolean {
-  return stagedPaths.has(resolve(path).toLowerCase()) || existsSync(path);
+  if (stagedPaths.has(resolve(path).toLowerCase()) || existsSync(path)) return true;
+  const name = basename(path).toLowerCase();
+  const folder = dirname(path);
+  return existsSync(folder) && readdirSync(folder).some((other) => other.toLowerCase() === name);
 }
 
 /** Names of 255 bytes are the longest that common file systems take. */

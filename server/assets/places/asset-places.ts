@@ -45,14 +45,18 @@ export function placesOfPictures(
   return cover ? [...places, placeOf(cover, /^cover\.\w+$/i.test(cover), covers)] : places;
 }
 
-/** The paths of everything that an asset lists, the user's own files included. */
+/**
+ * The paths of everything that an asset lists, the user's own files included. Where a file lies is only looked for when one
+ * of its places matters to the caller: on a slow disk that takes long.
+ */
 export function usedFiles(
   DIRS: LibraryFolders,
   { folder, cover, images, files }: Pick<ModelRow, "folder" | "cover" | "images" | "files">,
+  matters?: (path: string) => boolean,
 ): string[] {
   return [
     ...placesOfPictures(DIRS, { folder, cover, images }).map(pathOfPlace),
-    ...readEntries(files).flatMap((entry) => pathOfEntry(DIRS, folder, entry) ?? []),
+    ...readEntries(files).flatMap((entry) => pathOfEntry(DIRS, folder, entry, matters) ?? []),
   ];
 }
 
@@ -80,11 +84,15 @@ export function pathOfEntry(
   { downloads }: Pick<LibraryFolders, "downloads">,
   folder: string | null,
   entry: FileEntry,
+  matters = (_path: string) => true,
 ): string | null {
   const { localName, archivePath } = entry;
   if (archivePath) return resolve(archiveOf(String(archivePath)));
   if (isUsersOwn({ folder }, entry)) return resolve(folder!, String(entry.relativePath || entry.name || localName));
-  return localName ? join(downloads, firstExisting(downloads, placesOfEntry({ folder }, String(localName)))) : null;
+  if (!localName) return null;
+  const names = placesOfEntry({ folder }, String(localName));
+  const isLookedFor = names.some((name) => matters(join(downloads, name)));
+  return join(downloads, isLookedFor ? firstExisting(downloads, names) : names[0]!);
 }
 
 /** Where the file of a row of `model_files` lies, whether or not it is there. */

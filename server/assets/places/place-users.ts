@@ -1,7 +1,7 @@
 import { dirname, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
-import { isManagedFolder } from "../../files/asset-files.ts";
+import { isManagedFolder, spellingsOf } from "../../files/asset-files.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import {
   type LibraryFolders,
@@ -26,14 +26,14 @@ export function findPlaceUsers(
   if (places.length === 0) return users;
   const shortest = [...users.keys()].reduce((length, path) => Math.min(length, path.length), Number.POSITIVE_INFINITY);
   const foldersBelow = groupByFoldersAbove(places.filter((place) => place.recursive).map(pathOfPlace));
-  const words = [...new Set(places.map(({ name }) => firstPart(name)))];
+  const words = [...new Set(places.flatMap(({ name }) => spellingsOf(firstPart(name))))];
   const firstParts = new Set([...words, ".", ".."]);
 
   for (const asset of findCandidates(db, DIRS, words, among)) {
     // Nearly all assets are told apart by the first part of their names; only the rest is worth an exact look.
     if (!usesOne(DIRS, asset, firstParts)) continue;
     if (asset.folder) noteFolder(resolve(DIRS.downloads, asset.folder), asset.id);
-    for (const path of usedFiles(DIRS, asset)) noteUse(path, asset.id);
+    for (const path of usedFiles(DIRS, asset, (path) => placesAround(path).length > 0)) noteUse(path, asset.id);
   }
   // Older versions of a file have a row only.
   for (const { modelId, localName } of findFileRows(db, firstParts, among)) {
@@ -42,10 +42,17 @@ export function findPlaceUsers(
   return users;
 
   function noteUse(path: string, id: string): void {
+    for (const place of placesAround(path)) users.get(place)!.add(id);
+  }
+
+  /** Those of the given places that the path names or lies in. */
+  function placesAround(path: string): string[] {
+    const found: string[] = [];
     for (let current = path; current.length >= shortest; current = dirname(current)) {
-      users.get(current)?.add(id);
+      if (users.has(current)) found.push(current);
       if (current === dirname(current)) break;
     }
+    return found;
   }
 
   function noteFolder(path: string, id: string): void {

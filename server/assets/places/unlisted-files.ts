@@ -35,7 +35,11 @@ export function holdsOthersFiles({ root, name }: OwnedTarget, own: ReadonlySet<s
   const folder = ownedPath(root, name); // never through a link
   if (!existsSync(folder)) return false;
   const paths = listFiles(folder);
-  const unlisted = paths.filter((path) => !own.has(path) && !isLeftover(relative(folder, path)));
+  // A Mac's disk lists files under another spelling than the one by which it was given them.
+  const there = new Set(paths);
+  const respelled = new Set([...own].filter((path) => !there.has(path)).map((path) => path.normalize("NFC")));
+  const isOwn = (path: string) => own.has(path) || respelled.has(path.normalize("NFC"));
+  const unlisted = paths.filter((path) => !isOwn(path) && !isLeftover(relative(folder, path)));
   if (unlisted.length === 0 || asset.source !== SOURCE_OF_PACKS) return unlisted.length > 0;
   const addedAt = Date.parse(asset.addedAt ?? "");
   const cameAlong = (path: string) => {
@@ -43,7 +47,7 @@ export function holdsOthersFiles({ root, name }: OwnedTarget, own: ReadonlySet<s
     return arrival > addedAt - UNPACKING_MS && arrival < addedAt + SOON_MS;
   };
   // Where the clock of a network disk is wrong, the asset's own files don't seem to have come with it either.
-  return !unlisted.every(cameAlong) || !paths.some((path) => own.has(path) && cameAlong(path));
+  return !unlisted.every(cameAlong) || !paths.some((path) => isOwn(path) && cameAlong(path));
 }
 
 function isLeftover(name: string): boolean {

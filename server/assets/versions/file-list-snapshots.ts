@@ -5,6 +5,7 @@ import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { Failure } from "../../../common/failure.ts";
 import { type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/asset-record.ts";
+import { createTurnTaking } from "../../db/turn-taking.ts";
 import { type AssetPlace, findOwnFile } from "../../files/asset-files.ts";
 import { containedPath } from "../../files/contained-path.ts";
 import { createFileCopier, SOURCE_CHANGED } from "../../files/file-copy.ts";
@@ -59,7 +60,7 @@ async function storeSnapshot(
 ): Promise<AssetVersionSnapshot> {
   const { db, DIRS } = library;
   // It may take a minute, in which others should be able to change the asset.
-  await waitForRest(listOwnFiles(DIRS, requireLists(db, assetId)).map(({ path }) => path));
+  await waitForRest((await listOwnFiles(DIRS, requireLists(db, assetId))).map(({ path }) => path));
   return changeAssetFiles(library, assetId, async (writer) => {
     const asset = requireLists(db, assetId);
     const { files, versions } = asset;
@@ -77,7 +78,7 @@ async function storeSnapshot(
 
 /** Another program may be saving a file just now: half of it would be no version. */
 async function copyFiles(writer: AtomicImportWriter, DIRS: NotedFolders, asset: Lists, folder: string): Promise<void> {
-  const files = listOwnFiles(DIRS, asset);
+  const files = await listOwnFiles(DIRS, asset);
   if (files.length === 0) return; // nothing but files that the user keeps elsewhere
   const paths = files.map(({ path }) => path);
   const states = await waitForRest(paths);
@@ -87,9 +88,14 @@ async function copyFiles(writer: AtomicImportWriter, DIRS: NotedFolders, asset: 
   await writer.settle();
 }
 
-/** Where the asset's own files lie, each with its name in a version. */
-function listOwnFiles(DIRS: NotedFolders, asset: Lists): { name: string; path: string }[] {
-  const pathOf = new Map(asset.files.map((entry) => [nameInVersion(entry), findOwnFile(DIRS, asset, entry)]));
+/** Where the asset's own files lie, each with its name in a version. Others have their turn: a slow disk takes its time. */
+async function listOwnFiles(DIRS: NotedFolders, asset: Lists): Promise<{ name: string; path: string }[]> {
+  const giveWay = createTurnTaking();
+  const pathOf = new Map<string, string | null>();
+  for (const entry of asset.files) {
+    await giveWay();
+    pathOf.set(nameInVersion(entry), findOwnFile(DIRS, asset, entry));
+  }
   return [...pathOf].flatMap(([name, path]) => (path === null ? [] : { name, path }));
 }
 
