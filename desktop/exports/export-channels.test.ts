@@ -178,16 +178,22 @@ test("an older export is replaced by a whole one, after the user has heard what 
   expect(listChosen().filter((name) => name.startsWith("."))).toEqual([]);
 });
 
-test("what was worked on since an export is told although the clock was ahead during that, and has been set right", async () => {
+test("what was worked on since an export is told, whatever the clock said then", async () => {
   const { asset, exportAssets, folders, chosen } = await openExporter();
   await exportAssets([asset("Cube", { "a.stl": "a", "b.stl": "b" })]);
-  const manifest = join(chosen, "Prints/plivora-export.json");
-  const ahead = new Date(Date.now() + 3_600_000);
-  writeFileSync(manifest, JSON.stringify({ ...JSON.parse(readFileSync(manifest, "utf8")), generatedAt: ahead }));
-  utimesSync(manifest, ahead, ahead);
-  writeFileSync(join(chosen, "Prints/b.stl"), "worked on");
+  writeFileSync(join(folders.downloads, "Cube/a.stl"), "newer");
   const exported = ["a.stl", "b.stl"].map((name) => [name, join(folders.downloads, "Cube", name)] as const);
-  expect(await EXPORT_JOBS.listReplacedFiles(join(chosen, "Prints"), exported)).toEqual(["b.stl"]);
+  const listReplaced = () => EXPORT_JOBS.listReplacedFiles(join(chosen, "Prints"), exported);
+  expect(await listReplaced()).toEqual([]);
+  writeFileSync(join(chosen, "Prints/b.stl"), "worked on");
+  const now = Date.now() / 1000;
+  for (const savedAt of [now - 3600, now + 3600]) {
+    utimesSync(join(chosen, "Prints/b.stl"), savedAt, savedAt);
+    expect(await listReplaced()).toEqual(["b.stl"]);
+  }
+  // A copy of the folder, on a disk that tells times in long steps.
+  for (const name of readdirSync(join(chosen, "Prints"))) utimesSync(join(chosen, "Prints", name), now + 60, now + 60);
+  expect((await listReplaced())?.sort()).toEqual(["a.stl", "b.stl"]);
 });
 
 test("the whole export is on the disk before it takes the place of an older one, unless it is cancelled", async () => {

@@ -61,7 +61,7 @@ export async function performExport(request: unknown, job: ExportJob): Promise<E
     const exported = await copyFiles(prepared, staging, receipt, job);
     if (exported.size === 0) return { ...receipt, status: receipt.totalFiles === 0 ? "empty" : "failed" };
     const manifest = plan.includeMetadataManifest ? EXPORT_MANIFEST : null;
-    if (manifest) await writeFile(join(staging, manifest), describeExport(plan, exported), { flag: "wx" });
+    if (manifest) await writeManifest(exported);
     onProgress(progressOf(receipt)); // the page says what takes so long
     await settle(staging, signal); // what it replaces is deleted afterwards
     const mayReplace = receipt.failedFiles === 0 && (await isAsConfirmed(exported));
@@ -70,6 +70,13 @@ export async function performExport(request: unknown, job: ExportJob): Promise<E
     await syncFolders([destination]);
     const status = receipt.failedFiles > 0 ? "partial" : "completed";
     return { ...receipt, status, manifest, outputName: basename(published), destination: published };
+  }
+
+  async function writeManifest(exported: ReadonlySet<PlannedFile>): Promise<void> {
+    const exportedAt = new Date();
+    await writeFile(join(staging, EXPORT_MANIFEST), describeExport(plan, exported, exportedAt), { flag: "wx" });
+    const names = [...exported].map(({ outputPath }) => outputPath);
+    await runExportJob("dateExport", staging, names, exportedAt);
   }
 
   /** Copying takes its time, in which somebody may have put more into the folder that is to be replaced. */
@@ -134,11 +141,15 @@ async function copyFiles(
 }
 
 /** The text of the export's manifest. */
-function describeExport({ scope, scopeLabel, assets }: ExportPlan, exported: ReadonlySet<PlannedFile>): string {
+function describeExport(
+  { scope, scopeLabel, assets }: ExportPlan,
+  exported: ReadonlySet<PlannedFile>,
+  exportedAt: Date,
+): string {
   const manifest = {
     schema: EXPORT_MANIFEST_SCHEMA,
     version: "1.0.0",
-    generatedAt: new Date().toISOString(),
+    generatedAt: exportedAt.toISOString(),
     scope,
     scopeLabel,
     assets: assets.map(({ files, ...asset }) => ({

@@ -6,7 +6,7 @@ import { listEntries } from "../../server/files/folder-entries.ts";
 import { removeWhenFree, whenScannedSync } from "../../server/files/held-files.ts";
 import { createJobRunner } from "../../server/files/worker-jobs.ts";
 import { type PublicError, publicError } from "./export-failures.ts";
-import { listReplacedFiles } from "./older-export.ts";
+import { dateExport, listReplacedFiles } from "./older-export.ts";
 
 /** A file of the library as an export has found it. */
 export interface ExportSource {
@@ -32,7 +32,7 @@ const sourceChanged = () => refusal("EXPORT_SOURCE_CHANGED");
 /** Runs the functions below in a thread. Done from the event loop, call by call, small files take ten times as long. */
 export const runExportJob = createJobRunner<typeof EXPORT_JOBS>("desktop/exports/export-worker", { timeoutMs: DAY_MS });
 
-export const EXPORT_JOBS = { findExportSources, copyNextPiece, listReplacedFiles, syncExport };
+export const EXPORT_JOBS = { findExportSources, copyNextPiece, dateExport, listReplacedFiles, syncExport };
 
 /** Finds files at the first of their possible places, or says why they can't be exported. */
 function findExportSources(

@@ -1,4 +1,4 @@
-import { lstatSync, readdirSync, readFileSync } from "node:fs";
+import { lstatSync, readdirSync, readFileSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { recordOrEmpty } from "../../common/exact-record.ts";
 import { tryParse } from "../../server/db/asset-record.ts";
@@ -16,9 +16,7 @@ export type ExportedContent = readonly (readonly [outputPath: string, path: stri
  * to the last byte.
  */
 export async function listReplacedFiles(folder: string, exported: ExportedContent): Promise<string[] | null> {
-  const found = lstatSync(folder, { throwIfNoEntry: false });
-  if (!found?.isDirectory()) return null;
-  const begunAt = found.birthtimeMs - LONGEST_STEP_MS;
+  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return null;
   const exportedAt = readExportTime(folder);
   const sources = new Map(exported);
   const replaced: string[] = [];
@@ -26,7 +24,7 @@ export async function listReplacedFiles(folder: string, exported: ExportedConten
     const path = join(folder, name);
     const source = sources.get(name);
     const isFromExport =
-      exportedAt !== null && (name === EXPORT_MANIFEST || (source && isUntouched(path, begunAt, exportedAt)));
+      exportedAt !== null && (name === EXPORT_MANIFEST || (source && lstatSync(path).mtimeMs === exportedAt));
     if (isFromExport || (source && lstatSync(path).isFile() && (await haveSameContent(path, source)))) continue;
     if (exportedAt === null) return null;
     replaced.push(name); // the user's own, or worked on since it was exported
@@ -35,25 +33,29 @@ export async function listReplacedFiles(folder: string, exported: ExportedConten
 }
 
 /**
- * When the folder was exported: its manifest is written last. A copy of the folder has a later one, which would hide what
- * was worked on before that. Null for a folder that is no export.
+ * Gives the files of an export the time of its manifest, whatever the clock says: one that has another time later was worked
+ * on since. Later or earlier, that would tell nothing once the clock has been set right, or the disk has another zone's time.
+ */
+export function dateExport(folder: string, names: readonly string[], exportedAt: Date): void {
+  try {
+    for (const name of [...names, EXPORT_MANIFEST]) utimesSync(join(folder, name), exportedAt, exportedAt);
+  } catch {
+    // Some network disks keep their own times. The user then hears of all files that a later export changes.
+  }
+}
+
+/**
+ * The time that all files of an export have. In a copy of the folder it may be that of the copying, also for what was worked
+ * on before: then it is no file's. Null for a folder that is no export.
  */
 function readExportTime(folder: string): number | null {
   const path = join(folder, EXPORT_MANIFEST);
   const manifest = lstatSync(path, { throwIfNoEntry: false });
   if (!manifest?.isFile()) return null;
   const { schema, generatedAt } = recordOrEmpty(tryParse<unknown>(readFileSync(path, "utf8"), null));
-  return schema === EXPORT_MANIFEST_SCHEMA ? Math.min(manifest.mtimeMs, Date.parse(String(generatedAt))) : null;
-}
-
-/**
- * Whether a file is as the export has left it. One that is moved here from elsewhere brings its old time along, but not that
- * of its last change of place. Where the clock was ahead during the export, what was worked on since seems older than that.
- */
-function isUntouched(path: string, begunAt: number, exportedAt: number): boolean {
-  const { mtimeMs, ctimeMs } = lstatSync(path);
-  const changedAt = Math.max(mtimeMs, ctimeMs);
-  return begunAt <= changedAt && changedAt <= exportedAt && exportedAt <= Date.now(); // never when a time can't be read
+  if (schema !== EXPORT_MANIFEST_SCHEMA) return null;
+  const isOriginal = Math.abs(manifest.mtimeMs - Date.parse(String(generatedAt))) <= LONGEST_STEP_MS;
+  return isOriginal ? manifest.mtimeMs : Number.NaN;
 }
 
 /** All that isn't a folder, by its relative name. What an operating system adds by itself is left out. */

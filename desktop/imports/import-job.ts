@@ -17,7 +17,7 @@ export async function waitForImportJob(
   jobId: string,
   { timeoutMs, pollMs }: { timeoutMs: number; pollMs: number },
 ): Promise<JobWaitOutcome> {
-  const deadline = Date.now() + timeoutMs;
+  const deadline = performance.now() + timeoutMs;
   for (;;) {
     let lastError: Error | null = null;
     try {
@@ -26,7 +26,7 @@ export async function waitForImportJob(
     } catch (error) {
       lastError = error as Error;
     }
-    if (Date.now() >= deadline) return { terminal: false, lastError };
+    if (performance.now() >= deadline) return { terminal: false, lastError };
     await sleep(pollMs, undefined, { ref: false });
   }
 }

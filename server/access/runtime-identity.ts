@@ -93,7 +93,7 @@ export async function requestIdentity(port = DESKTOP_PORT, timeoutMs = REQUEST_T
 
 /** Waits until the server of this launch listens. Only a closed port is worth another try: any answer is final. */
 export async function waitForIdentity(maxMs = IDENTITY_WAIT_MS, port = DESKTOP_PORT): Promise<true> {
-  const deadline = Date.now() + maxMs;
+  const deadline = performance.now() + maxMs;
   do {
     try {
       return await requestIdentity(port);
@@ -101,7 +101,7 @@ export async function waitForIdentity(maxMs = IDENTITY_WAIT_MS, port = DESKTOP_P
       if ((error as NodeJS.ErrnoException).code !== "ECONNREFUSED") throw error;
     }
     await wait(RETRY_DELAY_MS);
-  } while (Date.now() < deadline);
+  } while (performance.now() < deadline);
   throw new Error("DESKTOP_IDENTITY_TIMEOUT");
 }
 

@@ -54,8 +54,10 @@ test("a clock that was ahead for a week leaves the copies made since alone", asy
   setToday("2026-02-01T10:00:00Z");
   keep(...[1, 2, 3, 4, 5, 6, 7].map((day) => `plivora_2026030${day}.db`));
   await doBackup();
+  setToday("2026-02-02T10:00:00Z");
+  await doBackup();
   expect(readdirSync(backupDir)).toHaveLength(7);
-  expect(readdirSync(backupDir)).toContain("plivora_20260201.db");
+  expect(readdirSync(backupDir)).toEqual(expect.arrayContaining(["plivora_20260201.db", "plivora_20260202.db"]));
 });
 
 test("of two copies asked for in the same second the first succeeds and the second fails", async () => {

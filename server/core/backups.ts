@@ -87,12 +87,13 @@ function removeUnfinishedCopies(backupDir: string): void {
   }
 }
 
-/** The copy just made stays, even when a clock that was ahead has left copies of later days. */
+/** Copies of days to come were made before the others, when the clock was ahead. */
 function removeOldDailyCopies(backupDir: string, justMade: string): void {
-  const newestFirst = readdirSync(backupDir)
-    .filter((name) => DAILY_COPY.test(name) && name !== justMade)
+  const names = readdirSync(backupDir)
+    .filter((name) => DAILY_COPY.test(name))
     .sort()
     .reverse();
+  const newestFirst = [...names.filter((name) => name < justMade), ...names.filter((name) => name > justMade)];
   for (const name of newestFirst.slice(KEPT_DAILY_COPIES - 1)) {
     try {
       removeWhenFree(join(backupDir, name));

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { openTestLibrary } from "../../testing/library.ts";
 import { createEmitEvent, createEventBus } from "./event-bus.ts";
 import type { EventEnvelope } from "./event-envelope.ts";
+import { listEvents } from "./stored-events.ts";
 
 test("subscribers of everything hear an event first, then those of its type, also when it can't be stored", () => {
   const db = openTestLibrary();
@@ -17,6 +18,14 @@ test("subscribers of everything hear an event first, then those of its type, als
   emitEvent("model.created", "user", "local", { id: "a" });
   emitEvent("model.deleted", "user", "local", { id: "a" });
   expect(heard).toEqual(["all", "by type", "all"]);
+});
+
+test("events that were stored while the clock was ahead don't pass for newer than what happens after the next start", () => {
+  const db = openTestLibrary();
+  onTestFinished(() => void db.close());
+  db.exec("INSERT INTO events (ts, type) VALUES ('2999-01-01T00:00:00.000Z', 'model.created')");
+  createEmitEvent({ db, bus: createEventBus() })("model.deleted");
+  expect(listEvents(db, { limit: 2 }).map(({ type }) => type)).toEqual(["model.deleted", "model.created"]);
 });
 
 test("every 200th stored event cuts the table to its 5000 newest", () => {

@@ -15,6 +15,7 @@ export function isStoredEventType(type: string): boolean {
 
 /** Answers the function that stores an event and keeps the table to its size. */
 export function createEventWriter(db: Database) {
+  bringBackFromFuture(db);
   let inserts = 0;
   return function storeEvent({ ts, type, actorType, actorId, payload }: EventEnvelope): void {
     prepared(db, "INSERT INTO events (ts, type, actorType, actorId, payload) VALUES (?, ?, ?, ?, ?)").run(
@@ -68,6 +69,18 @@ export function eventsAfter(db: Database, lastEventId: string) {
     .prepare<unknown[], StoredEvent>("SELECT * FROM events WHERE ts > ? ORDER BY ts, id LIMIT ?")
     .all(lastEventId, REPLAYED_EVENTS)
     .map(toPublicAssetEvent);
+}
+
+/**
+ * Events that were stored while the clock was ahead would pass for the newest until then: whoever has heard of them would
+ * hear of no others, which would also be the first to be deleted.
+ */
+function bringBackFromFuture(db: Database): void {
+  try {
+    db.prepare("UPDATE events SET ts = @now WHERE ts > @now").run({ now: new Date().toISOString() });
+  } catch {
+    // The disk is full: the next start tries again.
+  }
 }
 
 /** Events of the same moment stay together, so a few more than the limit may remain. */

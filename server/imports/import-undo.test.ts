@@ -27,7 +27,7 @@ function importAsset() {
   const library = openAssetLibrary();
   const { db, DIRS } = library;
   const runs = createImportRunStore(db);
-  putOldFile(join(DIRS.downloads, "a.stl"), "solid");
+  putFile(join(DIRS.downloads, "a.stl"), "solid");
   const importInto = (runId: string, item: object, plan: object = {}) => {
     runs.create({ entrypoint: "folder-scan", planId: runId, items: [{ key: "unit" }], ...plan });
     runs.start(runId);
@@ -100,13 +100,13 @@ const WORK: Record<string, (library: Library) => unknown> = {
     saveLater(library, "b.stl", "sliced");
   },
   "a tag, when the clock was ahead during the import and has been set right": (library) => {
-    putClockRight(library);
+    const ahead = new Date(Date.now() + 3_600_000).toISOString();
+    library.db.exec(`UPDATE import_runs SET created_at = unixepoch('${ahead}'); UPDATE audit_log SET ts = '${ahead}'`);
     return changeBatch(library, { ...change, action: "tag", ids: ["a"] }, USER);
   },
-  "a save over its file after such a correction": (library) => {
+  "a save over its file that seems older than the import after such a correction": (library) => {
     listFiles(library, ["a.stl"]);
-    putClockRight(library);
-    putFile(join(library.DIRS.downloads, "a.stl"), "SOLID");
+    putOldFile(join(library.DIRS.downloads, "a.stl"), "SOLID");
   },
   "a use by another asset": (library) => addRelation(library, { ...edge, relation: "uses" }, USER),
   "a later import that counts on it": ({ importInto }) =>
@@ -131,11 +131,6 @@ function listFiles({ db }: Library, names: readonly string[]): void {
   db.prepare("UPDATE models SET files = ? WHERE id = 'a'").run(JSON.stringify(files));
 }
 
-function putClockRight({ db }: Library): void {
-  const ahead = new Date(Date.now() + 3_600_000).toISOString();
-  db.exec(`UPDATE import_runs SET created_at = unixepoch('${ahead}'); UPDATE audit_log SET ts = '${ahead}'`);
-}
-
 function saveLater({ DIRS }: Library, name: string, content: string): void {
   const path = putFile(join(DIRS.downloads, name), content);
   const later = Date.now() / 1000 + 60;
@@ -154,6 +149,11 @@ const NO_WORK: Record<string, (library: Library) => unknown> = {
   "such a copy of a project with several files": (library) => {
     listFiles(library, ["a.stl", "b.stl"]);
     for (const name of ["a.stl", "b.stl"]) saveLater(library, name, "solid");
+  },
+  "a winter in which a disk that keeps local time tells summer's times an hour off": (library) => {
+    library.db.prepare("UPDATE models SET fileHash = ? WHERE id = 'a'").run(fingerprintLocalBuffer("solid"));
+    listFiles(library, ["a.stl", "b.stl"]);
+    for (const name of ["a.stl", "b.stl"]) putOldFile(join(library.DIRS.downloads, name), "solid");
   },
   "such a copy of a picture from Eagle": (library) => {
     const hash = createHash("sha256").update("solid").digest("hex");

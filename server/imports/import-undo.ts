@@ -3,14 +3,14 @@ import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
 import { toAuditedState } from "../assets/asset-change.ts";
 import type { LibraryFolders } from "../assets/places/asset-places.ts";
-import { type AssetSince, runOutsideWorkJob } from "../assets/places/outside-work.ts";
+import { type ArrivedAsset, runOutsideWorkJob } from "../assets/places/outside-work.ts";
 import { arrivalPath, requireSeenDisk } from "../assets/places/storage-disk.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
 import type { ModelRow } from "../db/asset-record.ts";
 import type { WriteMetadata } from "../db/metadata-sidecar.ts";
 import { changeWithSpareRoom } from "../db/spare-room.ts";
-import { measureClockLag } from "../files/disk-clock.ts";
+import { LONGEST_STEP_MS, measureClockLag } from "../files/disk-clock.ts";
 import type { StoredImportRun } from "./import-run-record.ts";
 
 interface UndoServices {
@@ -121,18 +121,18 @@ function createConflictSearch(db: Database, { runId, targetAssetId }: StoredImpo
  */
 async function findWorkedOn({ db, DIRS }: UndoServices, run: StoredImportRun): Promise<Set<string>> {
   const findAsset = createAssetSearch(db);
-  const completedAt = readCompletionTimes(db, run);
+  const findCompletion = createCompletionSearch(db);
   const { downloads, covers, images } = DIRS;
   const lagMs = measureClockLag(arrivalPath(downloads));
+  const begunAt = run.createdAt - lagMs - 2 * LONGEST_STEP_MS; // the lag is one step too short, and times are rounded down
   const found = new Set<string>();
   const created = [...createdAssets(run)];
   for (let start = 0; start < created.length; start += ASSETS_AT_ONCE) {
-    const assets = created.slice(start, start + ASSETS_AT_ONCE).flatMap((id): AssetSince[] => {
+    const assets = created.slice(start, start + ASSETS_AT_ONCE).flatMap((id): ArrivedAsset[] => {
       const asset = findAsset.get(id);
       if (!asset || asset.deleted) return [];
-      const since = Date.parse(completedAt.get(id) ?? asset.addedAt ?? "") || 0;
-      // The clock has been set back since: now only the content of the files can tell.
-      return [{ asset, since: since > Date.now() ? 0 : since - lagMs }];
+      const completedAt = Date.parse(findCompletion.get(id) ?? asset.addedAt ?? "") || 0;
+      return [{ asset, arrival: { from: begunAt, until: completedAt - lagMs } }];
     });
     for (const id of await listWorkedOn({ downloads, covers, images }, assets)) found.add(id);
   }
@@ -141,7 +141,7 @@ async function findWorkedOn({ db, DIRS }: UndoServices, run: StoredImportRun): P
 }
 
 /** What can't be looked into stays, and keeps no other asset from being undone. */
-async function listWorkedOn(dirs: LibraryFolders, assets: readonly AssetSince[]): Promise<string[]> {
+async function listWorkedOn(dirs: LibraryFolders, assets: readonly ArrivedAsset[]): Promise<string[]> {
   try {
     return await runOutsideWorkJob("listWorkedOn", dirs, assets);
   } catch (error) {
@@ -152,16 +152,16 @@ async function listWorkedOn(dirs: LibraryFolders, assets: readonly AssetSince[])
   }
 }
 
-/** When assets were complete: some bear the time at which their files were only about to be written. */
-function readCompletionTimes(db: Database, { createdAt }: StoredImportRun): Map<string, string> {
-  const rows = db
-    .prepare<[string], [string, string]>(`
-      SELECT resourceId, ts FROM audit_log
-      WHERE resource = 'models' AND action = 'CREATE' AND ts >= ?
+/** When an asset was complete: some bear the time at which their files were only about to be written. */
+function createCompletionSearch(db: Database) {
+  return db
+    .prepare<[string], string>(`
+      SELECT ts FROM audit_log
+      WHERE resource = 'models' AND resourceId = ? AND action = 'CREATE'
+      ORDER BY id DESC
+      LIMIT 1
     `)
-    .raw()
-    .all(new Date(createdAt).toISOString());
-  return new Map(rows);
+    .pluck();
 }
 
 function createAssetSearch(db: Database) {

@@ -97,7 +97,7 @@ function isPluginRequest(req: Request): boolean {
 function createRateLimit(): (sessionId: string) => boolean {
   const windows = new Map<string, { startedAt: number; count: number }>();
   return (sessionId) => {
-    const now = Date.now();
+    const now = performance.now();
     const isOver = ({ startedAt }: { startedAt: number }) => now - startedAt >= RATE_WINDOW_MS;
     let window = windows.get(sessionId);
     if (!window || isOver(window)) {

@@ -126,6 +126,14 @@ test("a task whose worker falls silent goes to the next one, and the first worke
   ]);
 });
 
+test("a task that was leased while the clock was a year ahead doesn't wait as long for the next worker", () => {
+  const id = addTask();
+  register("w");
+  runtime.leaseTask("w");
+  db.exec("UPDATE task_leases SET expires_at = strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '+1 year')");
+  expect(runtime.recoverExpired()).toEqual({ recovered: 1, taskIds: [String(id)] });
+});
+
 test("a renewal keeps a task, also after its time, and tells that it is no longer wanted", () => {
   const id = addTask();
   register("w");

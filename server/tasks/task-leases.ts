@@ -119,7 +119,11 @@ export function createTaskLeases({
 
   /** Takes the tasks back whose worker has let its time run out. */
   function recoverExpired(now = new Date().toISOString()): { recovered: number; taskIds: string[] } {
-    const expired = db.prepare<[string], LeaseRow>("SELECT * FROM task_leases WHERE expires_at <= ?").all(now);
+    // No lease lasts longer: the clock was ahead when it was granted, and its worker may be gone.
+    const latestEnd = after(new Date(now), LEASE_SECONDS.max);
+    const expired = db
+      .prepare<[string, string], LeaseRow>("SELECT * FROM task_leases WHERE expires_at <= ? OR expires_at > ?")
+      .all(now, latestEnd);
     const takeBack = db.transaction(() => {
       for (const lease of expired) takeTaskBack(db, lease, now);
     });

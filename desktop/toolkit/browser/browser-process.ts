@@ -38,11 +38,11 @@ export async function startBrowser(
   profile: string,
   options: readonly string[],
 ): Promise<BrowserProcess> {
-  const deadline = Date.now() + LONGEST_START_MS;
+  const deadline = performance.now() + LONGEST_START_MS;
   for (;;) {
     const browser = await startIfProfileIsFree(executable, profile, options);
     if (browser) return browser;
-    if (Date.now() > deadline) throw cannotStart(executable);
+    if (performance.now() > deadline) throw cannotStart(executable);
     await wait(RETRY_DELAY_MS);
   }
 }

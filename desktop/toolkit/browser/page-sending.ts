@@ -16,7 +16,7 @@ export function followSending(session: DevToolsSession): () => Promise<void> {
   session.on("Runtime.executionContextsCleared", () => unanswered.clear()); // nobody tells of a page that has gone
 
   return async () => {
-    const deadline = Date.now() + LONGEST_ANSWER_MS;
-    while (unanswered.size > 0 && Date.now() < deadline) await wait(CHECK_MS);
+    const deadline = performance.now() + LONGEST_ANSWER_MS;
+    while (unanswered.size > 0 && performance.now() < deadline) await wait(CHECK_MS);
   };
 }

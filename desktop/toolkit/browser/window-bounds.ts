@@ -38,9 +38,9 @@ export async function createWindowBounds(
   }
 
   async function unminimize(isComingBack: boolean): Promise<void> {
-    const deadline = Date.now() + (isComingBack ? LONGEST_RETURN_MS : 0);
+    const deadline = performance.now() + (isComingBack ? LONGEST_RETURN_MS : 0);
     while (await isMinimized()) {
-      if (Date.now() < deadline) await wait(50);
+      if (performance.now() < deadline) await wait(50);
       else return setNormal();
     }
   }

@@ -27,8 +27,8 @@ export function followLayout({ session, screen, windowClass, onChange }: LayoutO
   return { screenWindow, current: () => layout, hide, show };
 
   async function findWindow(): Promise<number> {
-    const deadline = Date.now() + LONGEST_SEARCH_MS;
-    while (Date.now() < deadline) {
+    const deadline = performance.now() + LONGEST_SEARCH_MS;
+    while (performance.now() < deadline) {
       const window = await screen.findByClass(windowClass);
       if (window) return window;
       await wait(SEARCH_PAUSE_MS);

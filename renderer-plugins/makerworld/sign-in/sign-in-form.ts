@@ -120,7 +120,7 @@ export function isSmsForm({ _loginRegion, _loginMethod }: MakerWorld): boolean {
 }
 
 export function secondsUntilNextSms({ _smsNextSendAt = 0 }: MakerWorld): number {
-  return Math.max(0, Math.ceil((_smsNextSendAt - Date.now()) / 1000));
+  return Math.max(0, Math.ceil((_smsNextSendAt - performance.now()) / 1000));
 }
 
 export function showCodeStep(plugin: MakerWorld): void {

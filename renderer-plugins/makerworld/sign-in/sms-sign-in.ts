@@ -45,7 +45,7 @@ export const smsSignIn: SmsSignIn & ThisType<MakerWorld> = {
       return;
     }
     const generation = this._smsGeneration ?? 0;
-    const startedAt = Date.now();
+    const startedAt = performance.now();
     const attempt = { phone, generation, startedAt, settled: false, eligible: false, used: false };
     const isCurrent = () => !this._deactivating && this._smsGeneration === generation && isSmsForm(this);
     this._smsUnconfirmed = attempt;
@@ -97,7 +97,7 @@ export const smsSignIn: SmsSignIn & ThisType<MakerWorld> = {
     const { phone, generation, startedAt, settled, eligible, used } = attempt;
     const isOpen = settled && eligible && !used && !this._smsSending && !this._deactivating && !this._authStorageFault;
     const isSameForm = isSmsForm(this) && this._smsGeneration === generation;
-    const ageMs = Date.now() - startedAt;
+    const ageMs = performance.now() - startedAt;
     const isRecent = ageMs >= 0 && ageMs < CONFIRMABLE_MS;
     return isOpen && isSameForm && isRecent && readValue(this, "mwp-email").trim() === phone;
   },

@@ -19,27 +19,28 @@ export const runOutsideWorkJob = createJobRunner<typeof OUTSIDE_WORK_JOBS>("serv
 
 export const OUTSIDE_WORK_JOBS = { listWorkedOn };
 
-export interface AssetSince {
+export interface ArrivedAsset {
   asset: ModelRow;
-  /** By the clock of the disk, as far as that is known. */
-  since: number;
+  /** When its files were written, by the clock of the disk as far as that is known. */
+  arrival: { from: number; until: number };
 }
 
-/** The ids of those assets that another program has worked on since their time. */
-async function listWorkedOn(DIRS: LibraryFolders, assets: readonly AssetSince[]): Promise<string[]> {
+/** The ids of those assets that another program has worked on since they came in. */
+async function listWorkedOn(DIRS: LibraryFolders, assets: readonly ArrivedAsset[]): Promise<string[]> {
   const found: string[] = [];
-  for (const { asset, since } of assets) if (await isWorkedOn(DIRS, asset, since)) found.push(asset.id);
+  for (const arrived of assets) if (await isWorkedOn(DIRS, arrived)) found.push(arrived.asset.id);
   return found;
 }
 
-/** Whether another program has saved something into the files of an asset, or beside them, since a time. */
-async function isWorkedOn(DIRS: LibraryFolders, asset: ModelRow, since: number): Promise<boolean> {
+/** Whether another program has saved something into the files of an asset, or beside them. */
+async function isWorkedOn(DIRS: LibraryFolders, arrived: ArrivedAsset): Promise<boolean> {
+  const { asset } = arrived;
   const folder = placeOfFolder(DIRS, asset);
   const holdsMore = folder !== null && holdsOthersFiles(folder, new Set(usedFiles(DIRS, asset)), asset);
-  return holdsMore || (await isSavedOver(DIRS, asset, since));
+  return holdsMore || (await isSavedOver(DIRS, arrived));
 }
 
-async function isSavedOver(DIRS: LibraryFolders, asset: ModelRow, since: number): Promise<boolean> {
+async function isSavedOver(DIRS: LibraryFolders, { asset, arrival }: ArrivedAsset): Promise<boolean> {
   const files = managedEntries(asset).flatMap((entry) => {
     const path = findOwnFile(DIRS, asset, entry);
     const found = path && statSync(path, { throwIfNoEntry: false });
@@ -47,14 +48,16 @@ async function isSavedOver(DIRS: LibraryFolders, asset: ModelRow, since: number)
     const hasSize = found.size === entry.size;
     // Whatever the clock of the disk says.
     const isResized = !hasSize && Boolean(entry.size) && !SITES_THAT_TELL_SIZES.includes(asset.source);
-    return [{ path, isLater: isResized || found.mtimeMs > since + SOON_MS, hasSize }];
+    // Also what seems older was written since: the clock was ahead when the file came in, and has been set right.
+    const isRewritten = found.mtimeMs < arrival.from || found.mtimeMs > arrival.until + SOON_MS;
+    return [{ path, isSuspect: isResized || isRewritten, hasSize }];
   });
-  const later = files.filter(({ isLater }) => isLater);
+  const suspects = files.filter(({ isSuspect }) => isSuspect);
   const changed: typeof files = [];
-  for (const file of later) if (!(await hasFingerprint(asset, file.path))) changed.push(file);
+  for (const file of suspects) if (!(await hasFingerprint(asset, file.path))) changed.push(file);
   // Nobody saves over all files of a project: they were copied, or their disk has another time. Then only sizes tell.
-  const isAllLater = files.length > 1 && later.length === files.length;
-  const isCopied = isAllLater && (changed.length < later.length || !asset.fileHash);
+  const isAll = files.length > 1 && suspects.length === files.length;
+  const isCopied = isAll && (changed.length < suspects.length || !asset.fileHash);
   return changed.some(({ hasSize }) => !isCopied || !hasSize);
 }
 

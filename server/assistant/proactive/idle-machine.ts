@@ -8,8 +8,8 @@ const LONGEST_WAIT_MS = 30_000;
 
 /** Waits until the computer has little to do, but not for long. */
 export async function waitForIdle(): Promise<void> {
-  const deadline = Date.now() + LONGEST_WAIT_MS;
-  while (!isIdle() && Date.now() < deadline) await wait(LOOK_AGAIN_MS, undefined, { ref: false });
+  const deadline = performance.now() + LONGEST_WAIT_MS;
+  while (!isIdle() && performance.now() < deadline) await wait(LOOK_AGAIN_MS, undefined, { ref: false });
 }
 
 /** Some systems don't know their load, and say 0. */

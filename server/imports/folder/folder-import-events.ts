@@ -7,7 +7,7 @@ const UNITS_BETWEEN_EVENTS = 20;
 
 /** Tells listeners of a folder import, each time in the words of an import and in those of a task. */
 export function createFolderImportEvents(emitEvent: EmitEvent, { jobId, taskId }: { jobId: string; taskId: number }) {
-  let lastReportAt = 0;
+  let lastReportAt = Number.NEGATIVE_INFINITY;
   let lastDone: number | undefined;
   return { reportProgress, reportEnd, reportFailure };
 
@@ -17,8 +17,8 @@ export function createFolderImportEvents(emitEvent: EmitEvent, { jobId, taskId }
    */
   function reportProgress(name: string, progress: FolderImportProgress): void {
     const isRound = progress.done % UNITS_BETWEEN_EVENTS === 0 && progress.done !== lastDone;
-    if (!isRound && Date.now() - lastReportAt <= MAX_SILENCE_MS) return;
-    lastReportAt = Date.now();
+    if (!isRound && performance.now() - lastReportAt <= MAX_SILENCE_MS) return;
+    lastReportAt = performance.now();
     lastDone = progress.done;
     emitEvent("import.progress", "user", "importer", { jobId, taskId, name, ...progress });
     emitEvent("job.progress", "user", "importer", toTask({ status: "running", progress }));

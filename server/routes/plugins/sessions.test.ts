@@ -144,12 +144,12 @@ test("a session ends by itself, when it is revoked, and with its plug-in", async
 
 test("a session may ask 300 times a minute", async () => {
   const { ask, headers } = await openProgram();
-  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.useFakeTimers({ toFake: ["performance"] });
   const statusOf = async () => (await ask("GET /api/models", undefined, headers)).status;
   const statuses = await Promise.all(Array.from({ length: 300 }, statusOf));
   expect(new Set(statuses)).toEqual(new Set([200]));
   expect(await statusOf()).toBe(429);
-  vi.setSystemTime(Date.now() + 60_000);
+  vi.advanceTimersByTime(60_000);
   expect(await statusOf()).toBe(200);
 });
 

@@ -102,7 +102,7 @@ export async function readOn(): Promise<void> {
   const question = currentQuestion();
   const { pageCount } = loaded;
   const page = `${question} ${pageCount}`;
-  if (!hasMore() || question !== loaded.question || page === pageUnderWay || Date.now() < readsOnAfter) return;
+  if (!hasMore() || question !== loaded.question || page === pageUnderWay || performance.now() < readsOnAfter) return;
   pageUnderWay = page;
   try {
     const next = await readPage(app.getFilterState(), app.getCurrentPage() + pageCount);
@@ -111,7 +111,7 @@ export async function readOn(): Promise<void> {
     keepModels({ ...next, models: joinWithoutTwins(app.getModels(), next.models ?? []) });
     app.renderLibrary();
   } catch (error) {
-    readsOnAfter = Date.now() + READ_ON_PAUSE_MS;
+    readsOnAfter = performance.now() + READ_ON_PAUSE_MS;
     console.error("fetchModels error:", error);
     showToast(translate("fetchModule.dataLoadFailedMsg"), "error", FAILURE_NOTICE_MS);
   } finally {

@@ -49,8 +49,8 @@ export function openWindowDrawer(screen: XScreen, windowClass: string): WindowDr
   }
 
   async function take(title: string): Promise<number> {
-    const deadline = Date.now() + LONGEST_SEARCH_MS;
-    while (Date.now() < deadline) {
+    const deadline = performance.now() + LONGEST_SEARCH_MS;
+    while (performance.now() < deadline) {
       for (const window of kept) {
         if ((await screen.read(window, "_NET_WM_NAME")).toString() !== title) continue;
         kept.delete(window);
