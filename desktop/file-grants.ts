@@ -2,6 +2,7 @@ import { statSync } from "node:fs";
 import { extname, join, resolve } from "node:path";
 import { FORMAT_CAPABILITIES } from "../common/format-capabilities.ts";
 import type { ManagedFolders } from "../server/core/managed-folders.ts";
+import { listDragFolders } from "../server/formats/drag-folder.ts";
 import {
   canonicalDesktopTarget,
   desktopPathSyntax,
@@ -9,7 +10,6 @@ import {
   isSameDesktopPath,
   type TargetKind,
 } from "./desktop-targets.ts";
-import type { StagingPlace } from "./imports/leftover-staging.ts";
 import type { Dialogs, FrameHandle, MainWindow, Sender } from "./toolkit/platform.ts";
 
 /** What the desktop process wants to do with a path that the page named. A permission for one says nothing on another. */
@@ -42,10 +42,8 @@ interface FileGrantsOptions {
 /** Absolute paths. The library's own folders lie wherever the settings put them. */
 export interface DesktopFolders extends ManagedFolders {
   data: string;
-  /** Where copies may wait for their import. */
-  staging: readonly StagingPlace[];
-  /** Where files are put that are dragged out of an archive. */
-  dragTemp: string;
+  /** The system's, for temporary files. */
+  temp: string;
 }
 
 interface DesktopTargetGrant {
@@ -181,7 +179,7 @@ export function getExtRoot({ data }: DesktopFolders): string {
 
 /** The folders whose files need no permission for the purpose. They may be missing. */
 function desktopManagedRoots(folders: DesktopFolders, purpose: TargetPurpose): string[] {
-  return purpose === "extension" ? [getExtRoot(folders)] : [folders.downloads, folders.dragTemp];
+  return purpose === "extension" ? [getExtRoot(folders)] : [folders.downloads, ...listDragFolders(folders.temp)];
 }
 
 /** Only models may go to the programs that open models. */

@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { DesktopContext } from "../desktop/desktop-context.ts";
 import { createFileGrants } from "../desktop/file-grants.ts";
 import type { LocalApi } from "../desktop/imports/local-api.ts";
@@ -17,8 +16,7 @@ export async function openTestDesktop(localApi: Partial<LocalApi> = {}) {
   const size = { width: 1440, height: 900, minWidth: 960, minHeight: 600 };
   const window = await platform.createWindow({ ...size, title: "", icon: "", origin: APP_ORIGIN, pageScript: "" });
   const mt = createMessages("en");
-  const staging = [[temp, 1]] as const;
-  const folders = { data: dataDir, ...dirs, staging, dragTemp: join(temp, "plivora-drag") };
+  const folders = { data: dataDir, ...dirs, temp };
   const shared = { ...platform, mainWindow: () => window, folders, mt };
   const { isTrustedAppRenderer } = createWebBoundary({ ...shared, writeToken: "" });
   const context: DesktopContext = {

@@ -61,7 +61,7 @@ async function openCollection(first: Files, second: Files) {
     const before = countAssets();
     const service = createWatchFolderService({
       statePath: join(createTestFolder(), "watch-folders.json"),
-      onBatch: (batch) => importWatchedBatch(batch, { ...localApi, places: [[folder, 1]] }),
+      onBatch: (batch) => importWatchedBatch(batch, { ...localApi, folders: { temp: folder, data: folder } }),
     });
     await service.add(folderPath);
     await service.poll();

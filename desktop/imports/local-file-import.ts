@@ -1,6 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { mkdtemp } from "node:fs/promises";
-import { join } from "node:path";
 import type {
   DesktopAnswer,
   LocalFileImportProgress,
@@ -19,7 +17,6 @@ import {
   clearImportTicketExpiry,
   type ImportTicket,
 } from "./import-ticket.ts";
-import { STAGING_PREFIXES } from "./leftover-staging.ts";
 import {
   invalidOperation,
   type LocalImportRequest,
@@ -28,7 +25,8 @@ import {
 } from "./local-import-request.ts";
 import { type LocalImportResult, PENDING_RESULT, toLocalImportResult } from "./local-import-result.ts";
 import { stageChosenFiles } from "./staged-files.ts";
-import { findStagingFolder, preparationCancelled, removeStaging } from "./staging.ts";
+import { preparationCancelled } from "./staging.ts";
+import { createStaging, removeStaging } from "./staging-folder.ts";
 
 /** Copies that wait for their import. */
 interface LocalImportTicket extends ImportTicket {
@@ -96,9 +94,8 @@ export function setupLocalFileImportIPC({
     const files = await examineChosenFiles(request.files, request);
     const totalFiles = files.length;
     const totalBytes = files.reduce((sum, { size }) => sum + size, 0);
-    const folder = await findStagingFolder(folders.staging, totalBytes);
 
-    const staging = await mkdtemp(join(folder, STAGING_PREFIXES.localFiles));
+    const staging = await createStaging("localFiles", totalBytes, folders);
     try {
       const importFolder = await stageChosenFiles(staging, files, request, {
         signal,

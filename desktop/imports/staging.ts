@@ -1,16 +1,12 @@
 import { createWriteStream } from "node:fs";
-import { open, rm, stat, utimes } from "node:fs/promises";
+import { open, stat, utimes } from "node:fs/promises";
 import { basename } from "node:path";
 import { pipeline } from "node:stream/promises";
 import { setTimeout as wait } from "node:timers/promises";
 import { createFileCopier, PAUSES_BEFORE_TRIES_MS, SOURCE_CHANGED } from "../../server/files/file-copy.ts";
 import { STILL_WRITTEN, waitForRest } from "../../server/files/files-at-rest.ts";
-import { measureFreeSpace } from "../../server/files/free-space.ts";
 import { whenScanned } from "../../server/files/held-files.ts";
-import type { StagingPlace } from "./leftover-staging.ts";
 
-/** What must stay free beyond the copies. */
-const DEFAULT_TEMP_SAFETY_BYTES = 256 * 1024 * 1024;
 /** Larger than usual, since the page is told of each piece. */
 const PIECE_BYTES = 1024 * 1024;
 
@@ -23,23 +19,6 @@ const sourceChanged = (path: string) =>
   });
 export const preparationCancelled = () =>
   Object.assign(new Error("Import preparation was cancelled."), { code: "IMPORT_CANCELLED" });
-const tooLittleSpace = (space: { requiredBytes: number; availableBytes: number; safetyBytes: number }) =>
-  Object.assign(new Error("Not enough temporary disk space. Free space or import fewer files."), {
-    code: "IMPORT_DISK_SPACE_LOW",
-    ...space,
-  });
-
-/** Answers the first folder that has room for copies. Where free space can't be measured (null), they are tried. */
-export async function findStagingFolder(places: readonly StagingPlace[], requiredBytes: number): Promise<string> {
-  const safetyBytes = DEFAULT_TEMP_SAFETY_BYTES;
-  let availableBytes = 0;
-  for (const [folder, share] of places) {
-    const freeBytes = await measureFreeSpace(folder);
-    if (freeBytes === null || freeBytes * share >= requiredBytes + safetyBytes) return folder;
-    availableBytes = Math.max(availableBytes, freeBytes * share);
-  }
-  throw tooLittleSpace({ requiredBytes, availableBytes, safetyBytes });
-}
 
 /**
  * Copies into a new file once nobody seems to be writing the source any more, and anew when it is saved meanwhile.
@@ -99,9 +78,4 @@ export async function copyLocalImportFile(
       }
     }
   }
-}
-
-/** What can't be removed now goes at the next start. */
-export async function removeStaging(folder: string): Promise<void> {
-  await rm(folder, { recursive: true, force: true }).catch(() => {});
 }

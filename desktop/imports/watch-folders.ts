@@ -17,7 +17,7 @@ export function setupWatchFolderIPC(context: Context): () => void {
   const service = createWatchFolderService({
     statePath: join(folders.data, "watch-folders.json"),
     libraryFolders: [folders.downloads, folders.covers, folders.images],
-    onBatch: (batch) => importWatchedBatch(batch, { localApiJson, places: folders.staging }),
+    onBatch: (batch) => importWatchedBatch(batch, { localApiJson, folders }),
     onStateChange: emitWatchFoldersChanged,
   });
   platform.app.on("before-quit", service.stop);

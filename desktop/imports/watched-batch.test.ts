@@ -33,8 +33,8 @@ function openBatch(states: Job[]) {
     return { jobId: "job", collection: { id: "prints", name: "Prints" } };
   };
   const batch: WatchFolderBatch = { folder, rootPath, relativePaths, absolutePaths, expected };
-  const run = () =>
-    importWatchedBatch(batch, { localApiJson: localApiJson as LocalApi["localApiJson"], places: [[temp, 1]] });
+  const folders = { temp, data: temp };
+  const run = () => importWatchedBatch(batch, { localApiJson: localApiJson as LocalApi["localApiJson"], folders });
   return { batch, run, temp, imported, collections, states };
 }
 

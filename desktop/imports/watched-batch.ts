@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, stat } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { MAX_ITEMS } from "../../common/import-contracts.ts";
 import { groupBy } from "../../server/assets/group-by.ts";
@@ -8,9 +8,9 @@ import type { StartedFolderImport } from "../../server/imports/folder/folder-imp
 import type { WatchBatchResult, WatchFolderBatch } from "../../server/imports/watch/watch-folder-service.ts";
 import type { FileState } from "../../server/imports/watch/watch-inventory.ts";
 import { waitForImportJob } from "./import-job.ts";
-import { STAGING_PREFIXES, type StagingPlace } from "./leftover-staging.ts";
 import type { LocalApi } from "./local-api.ts";
-import { copyLocalImportFile, findStagingFolder, removeStaging } from "./staging.ts";
+import { copyLocalImportFile } from "./staging.ts";
+import { createStaging, removeStaging, type StagingPlaces } from "./staging-folder.ts";
 import { safeImportTicketName } from "./staging-name.ts";
 
 interface WatchedFile {
@@ -34,7 +34,7 @@ const importFailed = (reason = "Watch folder import did not complete.") =>
 /** Copies new and changed files of a watched folder aside, and imports the copies. */
 export async function importWatchedBatch(
   batch: WatchFolderBatch,
-  { localApiJson, places }: Pick<LocalApi, "localApiJson"> & { places: readonly StagingPlace[] },
+  { localApiJson, folders }: Pick<LocalApi, "localApiJson"> & { folders: StagingPlaces },
 ): Promise<WatchBatchResult> {
   const { displayName } = batch.folder;
   let result: WatchBatchResult = { runId: null, collectionId: batch.folder.collectionId };
@@ -43,8 +43,7 @@ export async function importWatchedBatch(
 
   async function importPortion(files: readonly WatchedFile[], collectionId?: string | null): Promise<WatchBatchResult> {
     const requiredBytes = files.reduce((sum, { size }) => sum + size, 0);
-    const folder = await findStagingFolder(places, requiredBytes);
-    const staging = await mkdtemp(join(folder, STAGING_PREFIXES.watchedFolder));
+    const staging = await createStaging("watchedFolder", requiredBytes, folders);
     try {
       // The first import makes a collection of this name.
       const importRoot = join(staging, safeImportTicketName(displayName, "Watched folder"));

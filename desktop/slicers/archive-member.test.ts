@@ -1,8 +1,8 @@
-import { readdirSync, readFileSync } from "node:fs";
+import { readdirSync, readFileSync, symlinkSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, test } from "vitest";
 import { openTestDesktop } from "../../testing/desktop.ts";
-import { putFile } from "../../testing/folders.ts";
+import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { zip } from "../../testing/samples.ts";
 import type { MenuItem } from "../toolkit/platform.ts";
 import { setupFileDrags } from "./file-drags.ts";
@@ -14,12 +14,11 @@ async function openArchiveDesktop() {
   setupFileMenu(desk.context);
   const members = { "parts/arm.stl": "arm", "..": "up", "notes.txt": "notes" };
   const archive = putFile(join(desk.folders.downloads, "Lamp/all.zip"), zip(members));
-  const extracted = () => readdirSync(desk.folders.dragTemp, { recursive: true });
-  return { ...desk, archive, extracted };
+  return { ...desk, archive };
 }
 
 test("a file inside an archive is dragged out as a new file each time", async () => {
-  const { call, archive, record, folders } = await openArchiveDesktop();
+  const { call, archive, record, temp } = await openArchiveDesktop();
   const drag = (member: string) => call("drag-zip-sync", archive + member);
   const paths = [await drag("::parts/arm.stl"), await drag("::parts/arm.stl")] as string[];
   expect(record.drags).toEqual(paths);
@@ -29,7 +28,7 @@ test("a file inside an archive is dragged out as a new file each time", async ()
     ["arm.stl", "arm"],
   ]);
   for (const member of ["", "::arm.stl", "::.."]) expect(await drag(member)).toBeNull();
-  expect(readdirSync(folders.dragTemp)).toHaveLength(2);
+  expect(readdirSync(join(temp, "plivora-drag"))).toHaveLength(2);
 
   await call("ondragstart", { folder: "Lamp", localName: "all.zip" });
   await call("ondragstart", { folder: "Lamp", localName: "../../config.json" });
@@ -37,7 +36,10 @@ test("a file inside an archive is dragged out as a new file each time", async ()
 });
 
 test("a file's menu opens and shows it, and offers what fits", async () => {
-  const { call, archive, record } = await openArchiveDesktop();
+  const { call, archive, record, folders } = await openArchiveDesktop();
+  const link = join(createTestFolder(), "link");
+  symlinkSync(folders.temp, link, "junction"); // as on every Mac
+  folders.temp = link;
   const labels = (items: readonly MenuItem[] = []) =>
     items.map((item) => (item === "separator" ? "" : item.label.split(" ")[0]));
   await call("popup-file-menu", { archivePath: `${archive}::parts/arm.stl`, is3mf: true, modelId: "lamp" });

@@ -1,14 +1,15 @@
 import { randomUUID } from "node:crypto";
-import { mkdirSync, realpathSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { readArchiveAddress } from "../../common/archive-address.ts";
 import { requireDeclaredSize } from "../../server/files/archive-reader.ts";
 import { ARCHIVE_SAFETY_DEFAULTS } from "../../server/files/archive-safety.ts";
 import { baseNameOf } from "../../server/formats/drag-file.ts";
+import { openDragFolder } from "../../server/formats/drag-folder.ts";
 import { getCachedZip } from "../../server/formats/zip-cache.ts";
 import type { DesktopContext } from "../desktop-context.ts";
-import { desktopPathSyntax, isSameDesktopPath } from "../desktop-targets.ts";
+import { desktopPathSyntax } from "../desktop-targets.ts";
 import type { Sender } from "../toolkit/platform.ts";
 
 /**
@@ -27,7 +28,7 @@ export async function extractArchiveMember(
   const entry = archive && (await getCachedZip(archive)).find(entryName);
   if (!entry) return null;
   requireDeclaredSize(entry, ARCHIVE_SAFETY_DEFAULTS.maxEntryBytes);
-  const path = desktopExtractionFile(folders.dragTemp, entryName);
+  const path = desktopExtractionFile(folders.temp, entryName);
   try {
     await writeFile(path, entry.streamAsDeclared(), { flag: "wx" });
   } catch (error) {
@@ -38,10 +39,8 @@ export async function extractArchiveMember(
 }
 
 /** A new place each time: another program may still be reading what was dragged there before. */
-function desktopExtractionFile(dragTemp: string, entryName: string): string {
-  mkdirSync(dragTemp, { recursive: true });
-  if (!isSameDesktopPath(realpathSync.native(dragTemp), dragTemp)) throw new Error("EXTRACTION_ROOT_REPARSE");
-  const folder = join(dragTemp, randomUUID());
+function desktopExtractionFile(tempFolder: string, entryName: string): string {
+  const folder = join(openDragFolder(tempFolder), randomUUID());
   const name = baseNameOf(entryName);
   const path = join(folder, name);
   if (["", ".", ".."].includes(name) || !desktopPathSyntax(path)) throw new Error("EXTRACTION_NAME");

@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, symlinkSync } from "node:fs";
+import { mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { serve } from "../../testing/served-app.ts";
-import { listStagingPlaces, removeLeftoverStaging } from "../imports/leftover-staging.ts";
+import { removeLeftoverStaging } from "../imports/staging-folder.ts";
 import { admitDesktop } from "./admission.ts";
 import { assertPortFree } from "./port-probe.ts";
 import { reentryKey } from "./reentry.ts";
@@ -37,20 +37,15 @@ test("launches have the same key for the same folders, whether or not they exist
 });
 
 test("only our own staging folders are removed", () => {
-  const temp = createTestFolder();
+  const [temp, data] = [createTestFolder(), createTestFolder()];
   const others = ["plivora-drag", "plivora-watch-notes", "plivora.txt"];
-  for (const name of ["plivora-local-import-aB3xYz", "plivora-watch-000000", ...others]) putFile(join(temp, name, "x"));
-  removeLeftoverStaging(temp);
+  for (const folder of [temp, join(data, "import-staging")]) {
+    for (const name of ["plivora-local-import-aB3xYz", "plivora-watch-000000", ...others]) {
+      putFile(join(folder, name, "x"));
+    }
+  }
+  removeLeftoverStaging({ temp, data });
   expect(readdirSync(temp)).toEqual(others);
+  expect(readdirSync(join(data, "import-staging"))).toEqual(others);
+  removeLeftoverStaging({ temp, data: createTestFolder() }); // most libraries have no such folder
 });
-
-test.runIf(existsSync("/dev/shm"))(
-  "large copies don't wait in memory while the library's disk has room for them",
-  () => {
-    expect(listStagingPlaces("/dev/shm", "/home/me/library")).toEqual([
-      ["/dev/shm", 0.25],
-      ["/home/me/library", 0.5],
-      ["/dev/shm", 1],
-    ]);
-  },
-);

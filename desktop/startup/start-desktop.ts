@@ -1,9 +1,8 @@
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { beginSession, waitForIdentity } from "../../server/access/runtime-identity.ts";
 import { openManagedFolders } from "../../server/core/managed-folders.ts";
 import { builtFolder } from "../../server/files/built.ts";
-import { DRAG_FOLDER } from "../../server/formats/drag-file.ts";
 import type { PluginReleaseOptions, startServer } from "../../server/server.ts";
 import { setupBrowserDownloads } from "../browser/browser-downloads.ts";
 import { hideTabsUnderDialogs } from "../browser/native-dialogs.ts";
@@ -17,10 +16,10 @@ import { setupExtensionIPC } from "../extensions.ts";
 import { createFileGrants, type DesktopFolders } from "../file-grants.ts";
 import { setupFolderPickers } from "../folder-pickers.ts";
 import { setupAssetFileUpload } from "../imports/asset-file-upload.ts";
-import { listStagingPlaces, removeLeftoverStaging } from "../imports/leftover-staging.ts";
 import { createLocalApi } from "../imports/local-api.ts";
 import { setupLocalFileImportIPC } from "../imports/local-file-import.ts";
 import { setupProductPackImportIPC } from "../imports/product-pack-import.ts";
+import { removeLeftoverStaging } from "../imports/staging-folder.ts";
 import { setupWatchFolderIPC } from "../imports/watch-folders.ts";
 import { setupLegalIPC } from "../legal-documents.ts";
 import { createMainWindow } from "../main-window.ts";
@@ -110,9 +109,7 @@ export async function startDesktop({
     const managedFolders = openManagedFolders(readConfigMain(data), data);
 
     stage = "IPC_SETUP";
-    const staging = listStagingPlaces(app.folders.temp, data);
-    const dragTemp = join(app.folders.temp, DRAG_FOLDER);
-    const folders = { data, ...managedFolders, staging, dragTemp };
+    const folders = { data, ...managedFolders, temp: app.folders.temp };
     const { window, startWatching, updater, desktopBrowserAction, context } = setUpMainWindow(
       folders,
       await platform.openTabBrowser(),
@@ -121,7 +118,7 @@ export async function startDesktop({
 
     stage = "SERVER_IMPORT";
     await assertPortFree(port);
-    for (const [folder] of staging) removeLeftoverStaging(folder);
+    removeLeftoverStaging(folders);
     beginSession(build);
     // Loaded only now: until the build was checked, any of its files could be a broken one.
     const { startServer } = await import("../../server/server.ts");
@@ -147,7 +144,7 @@ export async function startDesktop({
     await window.open();
     // Not sooner: a failed start gives the port away before it ends, and the staging may then be another launch's.
     process.on("exit", () => {
-      for (const [folder] of staging) removeLeftoverStaging(folder);
+      removeLeftoverStaging(folders);
       undoUnfinishedExports(data);
     });
     reentry.honour(window.current);

@@ -1,5 +1,4 @@
 import { createHash } from "node:crypto";
-import { lstatSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,12 +6,7 @@ import { type ArchiveMember, archiveAddress } from "../../common/archive-address
 import { safeJoin } from "../files/contained-path.ts";
 import { renameWhenFree } from "../files/held-files.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
-
-const USUAL_FOLDER = "plivora-drag";
-/** Its name in the folder for temporary files. On Linux all accounts share that, and nobody can write to another's. */
-export const DRAG_FOLDER = isOfOtherAccount(join(tmpdir(), USUAL_FOLDER))
-  ? `${USUAL_FOLDER}-${process.getuid?.()}`
-  : USUAL_FOLDER;
+import { openDragFolder } from "./drag-folder.ts";
 
 /** Which entry the plain name in the drag folder stands for. */
 const owners = new Map<string, string>();
@@ -36,7 +30,7 @@ export async function writeDragFile(
   const plainName = name.toLowerCase(); // some file systems don't tell "A.stl" from "a.stl"
   if (!owners.has(plainName)) owners.set(plainName, address);
 
-  const dragFolder = join(tmpdir(), DRAG_FOLDER);
+  const dragFolder = openDragFolder(tmpdir());
   const folder = owners.get(plainName) === address ? dragFolder : join(dragFolder, digest(address));
   const path = safeJoin(folder, name);
   await mkdir(folder, { recursive: true });
@@ -54,9 +48,4 @@ export async function writeDragFile(
 
 function digest(address: string): string {
   return createHash("sha256").update(address).digest("hex").slice(0, 16);
-}
-
-function isOfOtherAccount(path: string): boolean {
-  const owner = lstatSync(path, { throwIfNoEntry: false })?.uid;
-  return owner !== undefined && process.getuid !== undefined && owner !== process.getuid();
 }
