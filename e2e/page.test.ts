@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { openBrowser } from "./browser.ts";
 import { runProgram } from "./running-program.ts";
 
 const program = runProgram();
@@ -103,4 +104,48 @@ test("a comma in a number field is the decimal one, typed or pasted, unless it p
   await price.press("Control+V");
   await price.press("Tab");
   expect(await price.inputValue()).toBe("1.234");
+});
+
+test("a German browser takes points for what parts thousands, and shows what it has understood", async ({
+  skip,
+  onTestFinished,
+}) => {
+  const browser = await openBrowser("de");
+  onTestFinished(() => browser.close());
+  const page = await browser.newPage();
+  const isGerman = (await page.evaluate("Intl.NumberFormat().format(0.5)")) === "0,5";
+  skip(!isGerman, "This browser has no German: on Debian, that is in chromium-l10n.");
+
+  await page.addInitScript('localStorage.setItem("plivora.privacy-notice.v1", "accepted")');
+  await page.goto(program.address());
+  await expect.poll(() => page.evaluate("typeof openProductPackageModal")).toBe("function");
+  await page.evaluate("openProductPackageModal()");
+  const price = page.locator("#pp-price");
+  for (const [text, value, shown] of [
+    ["1.234,50", "1234.50", "1234,50"],
+    ["1.234", "1234", "1234"],
+    ["1,234", "1.234", "1,234"],
+    ["44.5", "44.5", "44,5"],
+    ["1,234,567", "1234567", "1234567"],
+  ]) {
+    await price.fill("");
+    await price.pressSequentially(text!);
+    expect(await price.inputValue()).toBe(value);
+    await price.press("Control+A");
+    expect(await page.evaluate("String(getSelection())")).toBe(shown);
+  }
+});
+
+test("the wheel scrolls over the price that was just typed, and doesn't count it down", async () => {
+  const { page } = await program.openWindow({ height: 300 });
+  await expect.poll(() => page.evaluate("typeof openProductPackageModal")).toBe("function");
+  await page.evaluate("openProductPackageModal()");
+  const price = page.locator("#pp-price");
+  await price.click();
+  await page.keyboard.type("44.50");
+  const topOf = async () => (await price.boundingBox())!.y;
+  const top = await topOf();
+  await page.mouse.wheel(0, 50);
+  await expect.poll(topOf).toBeLessThan(top);
+  expect(await price.inputValue()).toBe("44.50");
 });

@@ -61,11 +61,17 @@ test("a model and two pictures become a product with fields, roles and variants"
   await toast(page, "Product fields saved");
   await page.getByRole("button", { name: "Add variant" }).click();
   await page.keyboard.type("Small");
+  await page.locator("[data-variant-field=price]").click();
+  await page.keyboard.type("44,50");
   await save(page, "variants");
   await toast(page, "Variants saved");
 
   const product = await readProduct((await card.getAttribute("data-asset-id"))!);
-  expect(product).toMatchObject({ title: "Moon lamp", brand: "Moonworks", variants: [{ title: "Small" }] });
+  expect(product).toMatchObject({
+    title: "Moon lamp",
+    brand: "Moonworks",
+    variants: [{ title: "Small", price: 44.5 }],
+  });
   expect(product.media.map(({ name, role }: { name: string; role: string }) => `${name} ${role}`)).toEqual([
     "front.png main_image",
     "back.png white_background",

@@ -196,7 +196,7 @@ test("the material price is taken from the user when it is one", async () => {
   await open("a");
   const prompt = vi.fn();
   vi.stubGlobal("prompt", prompt);
-  for (const answer of [null, "", "0", "-1", "much", " 0.1 "]) {
+  for (const answer of [null, "", "0", "-1", "much", " 0,1 "]) {
     prompt.mockReturnValueOnce(answer);
     await commands.at(-1)!.handler();
   }

@@ -1,3 +1,4 @@
+import { findNumber, readTypedNumber } from "../../common/typed-number.ts";
 import { el } from "../shared/element.ts";
 import { applyCardDecor, removeCardDecor } from "./card-decoration.ts";
 import { createDetailZone } from "./detail-zone.ts";
@@ -121,7 +122,8 @@ export async function activate(api: TrackerApi): Promise<() => Promise<void>> {
   }
 
   async function askForCost(): Promise<void> {
-    const cost = toCost(window.prompt(t("productionTracker.costPrompt"), String(costPerGram)));
+    const answer = window.prompt(t("productionTracker.costPrompt"), String(costPerGram)) ?? "";
+    const cost = toCost(readTypedNumber(findNumber(answer))); // many people type "0,1"
     if (cost === null) return;
     costPerGram = cost;
     await api.storage.set("costPerGram", cost);

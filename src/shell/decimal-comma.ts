@@ -1,105 +1,78 @@
-/** What may also be a number with a group of thousands. */
-const GROUPED = /^-?[1-9]\d*\.\d{3}$/;
-const FIRST_GROUP = /^-?\d{1,3}$/;
+import { findNumber, readTypedNumber } from "../../common/typed-number.ts";
+import { el } from "./element.ts";
+
 /** They leave the end of the field, or use its number. */
 const LEAVING_KEYS = new Set(["ArrowLeft", "ArrowRight", "Home", "End", "Tab", "Enter", "ArrowUp", "ArrowDown"]);
+const NOTHING = { text: "", number: "" };
 
 /**
- * An English browser drops commas from number fields, also for people whose prices have them: "44,50" would become 4450.
- * So a comma becomes the point as soon as it is typed or pasted. Whether it parts thousands, as in 1,234, shows with the
- * third digit behind it, and a fourth one takes that back. The field never waits with this until it is left: some are saved
- * while one types, and a page can go at any time.
+ * Browsers misread numbers: an English one makes 4450 of "44,50", a German one 1.2345 of "1.234,50". So the text that is
+ * typed into a number field is read anew with each key, and the field shows at once what it means. It never waits with this
+ * until it is left: some fields are saved while one types, and a page can go at any time.
  *
- * In a German browser, comma and point change places: 1.234,50 would become 1.2345. A French one parts thousands by spaces,
- * so there 1.234 stays a fraction until a comma follows.
+ * Number fields tell neither their text nor where the cursor is. So the text is remembered while the cursor stays behind it.
  */
 export function acceptDecimalCommas(): void {
-  const { format } = Intl.NumberFormat();
-  const partsBySpaces = /\s/.test(format(12_345));
-  /** The sign that fields take, as far as that is known. */
-  let decimal = format(0.5).includes(",") ? "," : ".";
-  /** The field in which it stands for the other sign, which may have parted thousands. */
-  let undecided: HTMLInputElement | undefined;
-  /** What was typed there, such as "1.234", while it holds 1234 and the cursor is still behind that. */
-  let typed = "";
-  /** Whether the browser hasn't dropped what was inserted last. */
-  let isInserted = false;
+  const decimalSign = findDecimalSign();
+  // What a field shows has to mean the same when it is typed: a German browser in Switzerland may show "1.234" for a fraction.
+  const parts = Intl.NumberFormat().formatToParts(12_345);
+  const thousandsSign = parts.find(({ type, value }) => type === "group" && value !== decimalSign)?.value;
+  let typed = NOTHING;
 
   document.addEventListener("beforeinput", (event) => {
     const { target: field, inputType } = event;
-    if (!isNumberField(field)) return;
-    if (field.value !== typed.replace(".", "")) typed = ""; // the page has set another number
-    const text = event.data?.normalize("NFKC"); // Chinese keyboards also have "１" and "，"
-    // They bring the whole number, with a point in every language.
-    const isFromArrows = inputType === "insertText" && /^-?[\d.]{2,}$/.test(event.data ?? "");
-    if (typed && inputType === "deleteContentBackward") {
-      event.preventDefault();
-      takeBack(field);
-      document.execCommand("delete");
-    } else if (isFromArrows) {
-      undecided = undefined;
-    } else if (text && (typed || text !== event.data || /[.,]/.test(text))) {
-      event.preventDefault();
-      for (const part of text.trim().split(/([.,])/)) {
-        takeBack(field);
-        if (part === "." || part === ",") insertSeparator(field, part);
-        else if (part) insert(part);
-      }
+    if (!isNumberField(field) || !event.cancelable || isFromArrows(event)) return;
+    if (Number(field.value) !== (Number(typed.number) || 0)) typed = NOTHING; // it isn't all that the field holds
+    const added = findNumber(event.data ?? "");
+    if (!typed.text && /^[.,]$/.test(added) && /^\d+$/.test(field.value)) {
+      typed = { text: field.value, number: field.value }; // if the cursor isn't behind that, the next key notices
     }
+    if (added) readAnew(event, field, typed.text + added);
+    else if (typed.text && inputType === "deleteContentBackward") readAnew(event, field, typed.text.slice(0, -1));
   });
-  document.addEventListener("input", joinThousands, { capture: true });
   document.addEventListener("keydown", ({ key, ctrlKey, metaKey }) => {
-    if (ctrlKey || metaKey || LEAVING_KEYS.has(key)) typed = "";
+    if (ctrlKey || metaKey || LEAVING_KEYS.has(key)) typed = NOTHING;
   });
-  for (const leaving of ["pointerdown", "focusout"]) document.addEventListener(leaving, () => (typed = ""));
-  document.addEventListener("focusout", () => (undecided = undefined)); // the page may put another number there
+  for (const leaving of ["pointerdown", "focusout"]) document.addEventListener(leaving, () => (typed = NOTHING));
 
-  function insertSeparator(field: HTMLInputElement, separator: string): void {
-    const followsOther = field === undecided;
-    const followsThousands = GROUPED.test(field.value) && (followsOther || separator !== decimal);
-    // After 1.234 or 1234 a comma can only be the decimal one.
-    const mayPartThousands = followsThousands ? followsOther : FIRST_GROUP.test(field.value);
-    if (followsThousands) {
-      const digits = field.value.replace(".", "");
-      field.select();
-      insert(digits);
+  function readAnew(event: InputEvent, field: HTMLInputElement, text: string): void {
+    const number = readTypedNumber(text, thousandsSign);
+    if (number === null) {
+      event.preventDefault();
+      return;
     }
-    insertDecimal();
-    undecided = mayPartThousands && separator !== decimal ? field : undefined;
-  }
-
-  /**
-   * Which sign a field takes depends on the region, too, on Windows and Macs: in Switzerland, a German browser wants points.
-   * Both are dropped where there is one already.
-   */
-  function insertDecimal(): void {
-    const taken = [decimal, decimal === "," ? "." : ","].find((sign) => {
-      isInserted = false;
-      insert(sign);
-      return isInserted;
-    });
-    decimal = taken ?? decimal;
-  }
-
-  /** Before anybody else reads the field. */
-  function joinThousands({ target: field }: Event): void {
-    isInserted = true;
-    if (partsBySpaces || !undecided || field !== undecided || !GROUPED.test(undecided.value)) return;
-    typed = undecided.value;
-    undecided.value = typed.replace(".", "");
-  }
-
-  function takeBack(field: HTMLInputElement): void {
-    if (typed) field.value = typed;
-    typed = "";
+    const isContinued = number.startsWith(typed.number);
+    const inserted = (isContinued ? number.slice(typed.number.length) : number).replace(".", decimalSign);
+    typed = { text, number };
+    if (isContinued && inserted === event.data) return; // the browser does the same
+    event.preventDefault();
+    if (!isContinued) field.select();
+    // As if it was typed: where the cursor is, and so that it can be undone.
+    if (inserted) document.execCommand("insertText", false, inserted);
+    else if (!isContinued) document.execCommand("delete");
   }
 }
 
-/** As if it was typed: where the cursor is, and so that it can be undone. */
-function insert(text: string): void {
-  document.execCommand("insertText", false, text);
+/**
+ * Fields show numbers as the browser's language or the system's region has them, and only their selected text tells how.
+ * The value comes first: in the page, Firefox would show it in the page's language, and ours has only two.
+ */
+function findDecimalSign(): string {
+  const focused = document.activeElement;
+  const field = el("input", { type: "number", step: "any", value: "0.5", style: "position: fixed" });
+  document.body.append(field);
+  field.select();
+  const text = getSelection()?.toString() || Intl.NumberFormat().format(0.5);
+  field.remove();
+  if (focused instanceof HTMLElement) focused.focus();
+  return text.includes(",") ? "," : ".";
 }
 
-function isNumberField(target: EventTarget | null): target is HTMLInputElement {
+/** They bring the whole number, with a point in every language. */
+function isFromArrows({ inputType, data }: InputEvent): boolean {
+  return inputType === "insertText" && /^-?[\d.]{2,}$/.test(data ?? "");
+}
+
+export function isNumberField(target: EventTarget | null): target is HTMLInputElement {
   return target instanceof HTMLInputElement && target.type === "number";
 }

@@ -123,14 +123,14 @@ export function createVariantMatrix(saveButton: HTMLElement, onChange: () => voi
       const input = el("input", {
         "data-variant-field": name,
         className: "field",
-        // A field for numbers hides what was typed wrong, such as "12,5": the price would be lost without a word.
-        inputMode: isNumber ? "decimal" : "",
+        ...(isNumber ? { type: "number", min: "0", step: "any" } : {}),
         autocomplete: "off",
         value: textOf(row.variant[name]),
       });
       if (name === "image") input.setAttribute("list", IMAGE_NAMES_ID);
       input.addEventListener("input", () => {
-        setField(row.variant, name, input.value.trim(), isNumber);
+        // Such a field hides half a number, such as "-": the price would be lost without a word, so the server refuses it.
+        setField(row.variant, name, input.validity.badInput ? "-" : input.value.trim(), isNumber);
         revision += 1;
         onChange();
       });
