@@ -98,9 +98,9 @@ test("names never meet, and find their files again, however long they are", asyn
   const { server, folders, download } = await openDesktop();
   writeFileSync(join(folders.downloads, "Model.STL"), "there");
   const long = `${"模型".repeat(200)}.stl`;
-  const downloads = ["Model.STL", "Model.STL", long, long, "notes.pdf", "part.tar.gz"].map((name) => download(name));
+  const downloads = ["Model.STL", "MODEL.STL", long, long, "notes.pdf", "part.tar.gz"].map((name) => download(name));
   const paths = downloads.map(({ path }) => path);
-  expect(paths.slice(0, 2)).toEqual(["Model_1.stl", "Model_2.stl"].map((name) => join(folders.downloads, name)));
+  expect(paths.slice(0, 2)).toEqual(["Model_1.stl", "MODEL_2.stl"].map((name) => join(folders.downloads, name)));
   expect(paths.slice(4)).toEqual([null, null]); // those are the user's own
   for (const one of downloads.slice(0, 4)) one.complete();
   await vi.waitFor(() => expect(server).toHaveBeenCalledTimes(4));

@@ -11,6 +11,7 @@ import { isDiskThere } from "../../server/assets/places/storage-disk.ts";
 import { noteFile } from "../../server/assets/unfinished-notes.ts";
 import { freeNameWithUnderscore } from "../../server/files/free-name.ts";
 import { isPathTaken } from "../../server/files/import-atomic-writer.ts";
+import { nameOnAnyDisk } from "../../server/files/name-spelling.ts";
 import { shortenName } from "../../server/files/short-name.ts";
 import {
   browserDownloadFilename,
@@ -59,7 +60,7 @@ const notAccepted = () => Object.assign(new Error("Browser import was not accept
  */
 export function setupBrowserDownloads(context: Context, tabBrowser: TabBrowser): void {
   const { messages, folders, mainWindow, localApiJson } = context;
-  /** The names of those that are under way, whose files aren't there yet. */
+  /** The names of those that are under way, whose files aren't there yet, as on any disk. */
   const chosenNames = new Set<string>();
   const pendingBrowserDownloadImports = new Map<
     string,
@@ -82,14 +83,14 @@ export function setupBrowserDownloads(context: Context, tabBrowser: TabBrowser):
     }
     const page = readDownloadPage(download.tab);
     const dropNote = noteFile(folders, filePath); // should the program end before the asset is there, the file goes, too
-    chosenNames.add(filename);
+    chosenNames.add(nameOnAnyDisk(filename));
     download.saveTo(filePath);
     download.onProgress((receivedBytes, totalBytes) => {
       const pct = totalBytes > 0 ? Math.round((receivedBytes / totalBytes) * 100) : -1;
       tellProgress(label, { pct, done: false, status: "downloading" });
     });
     download.onEnd(async (end) => {
-      chosenNames.delete(filename);
+      chosenNames.delete(nameOnAnyDisk(filename));
       if (end === "completed") {
         const { title, coverUrl, address } = await page;
         await importCaptured({
@@ -109,7 +110,8 @@ export function setupBrowserDownloads(context: Context, tabBrowser: TabBrowser):
   }
 
   function chooseName(wanted: string): string {
-    const isTaken = (name: string) => chosenNames.has(name) || isPathTaken(join(folders.downloads, name));
+    const isTaken = (name: string) =>
+      chosenNames.has(nameOnAnyDisk(name)) || isPathTaken(join(folders.downloads, name));
     if (!isTaken(wanted)) return wanted;
     const plain = withoutExtension(wanted) + extname(wanted).toLowerCase();
     return freeNameWithUnderscore(plain, (name) => name === plain || isTaken(name));

@@ -232,12 +232,16 @@ test("after a crash, rows tell of a replaced file what is there, and a file whos
   noteFile(DIRS, putFile(downloaded("kit/deleted.stl")));
   noteFile(DIRS, putFile(downloaded("kit/parts/wing.stl")));
   addAsset(db, { id: "from Windows", files: [entry("kit\\parts\\wing.stl")] });
+  const fromMac = "parts/Tür.stl".normalize("NFD");
+  noteFile(DIRS, putFile(downloaded(`kit/${fromMac}`)));
+  addAsset(db, { id: "from a Mac", files: [entry(`kit/${fromMac.normalize("NFC")}`)] });
   noteFile(DIRS, downloaded("kit/vase.stl"));
 
   expect(startAgain()).toMatchObject({ downloads: [".unfinished", "kit"], notes: [] });
   expect(readdirSync(downloaded("kit"), { recursive: true }).sort()).toEqual([
     "note.txt",
     "parts",
+    fromMac,
     "parts/wing.stl",
     "vase.stl",
   ]);

@@ -11,6 +11,7 @@ import { isReallyWithin } from "../files/contained-path.ts";
 import { removeWhenFree } from "../files/held-files.ts";
 import { type AtomicImportWriter, hiddenPaths } from "../files/import-atomic-writer.ts";
 import { hashFileSHA256 } from "../files/local-file-identity.ts";
+import { spellingsOf } from "../files/name-spelling.ts";
 import { noteWork } from "./asset-change.ts";
 import { writeContent } from "./files/file-content.ts";
 import { dropNotes, type NotedFile, type NotedFolders, openNotedWriter, readNotes } from "./unfinished-notes.ts";
@@ -191,9 +192,13 @@ function endStaging(path: string, operationId: string): void {
   remove(backupPath);
 }
 
-/** Which of the names no row of any asset knows. Two imports may have wanted the same folder, and one of them got it. */
+/**
+ * Which of the names no row of any asset knows, in none of their spellings. Two imports may have wanted the same folder, and
+ * one of them got it.
+ */
 function findUnknown(db: Database, files: readonly NotedFile[]): Set<string> {
-  const names = db
+  const names = files.map(({ name }) => withForwardSlashes(name));
+  const unknown = db
     .prepare<object, string>(`
       SELECT value FROM json_each(@names)
       EXCEPT SELECT cover FROM models
@@ -203,8 +208,9 @@ function findUnknown(db: Database, files: readonly NotedFile[]): Set<string> {
       EXCEPT SELECT substr(localName, 1, instr(replace(localName, '\\', '/'), '/') - 1) FROM model_files
     `)
     .pluck()
-    .all({ names: JSON.stringify(files.map(({ name }) => withForwardSlashes(name))) });
-  return new Set(names);
+    .all({ names: JSON.stringify(names.flatMap(spellingsOf)) });
+  const unknownSpellings = new Set(unknown);
+  return new Set(names.filter((name) => spellingsOf(name).every((one) => unknownSpellings.has(one))));
 }
 
 /** The rows may come from another system. */

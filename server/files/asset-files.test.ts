@@ -1,5 +1,5 @@
 import { symlinkSync } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { createLibraryFolder, createTestFolder, putFile } from "../../testing/folders.ts";
 import {
@@ -61,6 +61,20 @@ test("a file is found under either spelling of its name, and the exact one goes 
   expect(find()).toEqual([fromMac, fromMac]);
   const exact = putFile(join(dirs.downloads, "dragon", stored));
   expect(find()).toEqual([exact, fromMac]);
+});
+
+test("what joins files from a Mac lies in their folder, and is found there", () => {
+  const { dirs } = createLibraryFolder();
+  const asset = { folder: "Größe".normalize("NFC") };
+  const former = putFile(join(dirs.downloads, asset.folder.normalize("NFD"), "Tür.stl".normalize("NFD")));
+  const { path, localName, rowLocalName } = placeNewFile(dirs, asset, "Öse.stl");
+  expect(dirname(path)).toBe(dirname(former));
+  putFile(path);
+  expect([findOwnFile(dirs, asset, { localName }), findFileOfRow(dirs, asset, { localName: rowLocalName })]).toEqual([
+    path,
+    path,
+  ]);
+  expect(findOwnFile(dirs, asset, { localName: "Tür.stl" })).toBe(former);
 });
 
 test("an entry calls the file of a row what it is called in the asset's folder", () => {

@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { join, normalize, posix, relative, resolve, sep, win32 } from "node:path";
 import { archiveOf } from "../../common/archive-address.ts";
 import { containedPath, isReallyWithin } from "./contained-path.ts";
+import { spellingsOf } from "./name-spelling.ts";
 
 /**
  * Where the files of an asset lie. An asset has a managed folder (a name below the downloads folder), no folder (its
@@ -60,7 +61,11 @@ export function findFileOfRow(dirs: Folders, asset: AssetPlace, row: FileRow): s
 
 /** Where a file that is added to an asset goes, and what its entry and its row say then. */
 export function placeNewFile(dirs: Folders, asset: AssetPlace, fileName: string) {
-  const rowLocalName = isManagedFolder(asset.folder) ? join(asset.folder, fileName) : fileName;
+  const wanted = isManagedFolder(asset.folder) ? join(asset.folder, fileName) : fileName;
+  // A second folder that only differs in its spelling from the asset's would be one with it on the next disk.
+  const hasHome = (name: string) => existsSync(join(dirs.downloads, name.split(sep, 1)[0]!));
+  const spellings = spellingsOf(wanted);
+  const rowLocalName = (spellings.length > 1 && spellings.find(hasHome)) || wanted;
   return { path: containedPath(dirs.downloads, rowLocalName), localName: fileName, rowLocalName };
 }
 
@@ -115,8 +120,8 @@ export function placesOfRow(asset: AssetPlace, localName: string): string[] {
 
 function readPlaces({ folder }: AssetPlace, localName: string) {
   const home = isManagedFolder(folder) ? folder : "";
-  const names = readingsOf(localName);
-  return { inFolder: names.map((name) => join(home, name)), inDownloads: names.map((name) => normalize(name)) };
+  const placesOf = (name: string) => readingsOf(name).map((one) => normalize(one));
+  return { inFolder: placesOf(join(home, localName)), inDownloads: placesOf(localName) };
 }
 
 /**
@@ -126,12 +131,6 @@ function readPlaces({ folder }: AssetPlace, localName: string) {
 function readingsOf(name: string): string[] {
   const names = sep === "/" && name.includes("\\") ? [name, name.replaceAll("\\", "/")] : [name];
   return names.flatMap(spellingsOf);
-}
-
-/** A Mac's disk lists "ü" as two characters, and so it arrives on other disks, which tell the two spellings apart. */
-export function spellingsOf(name: string): string[] {
-  const isPlain = !/[^ -~]/.test(name);
-  return isPlain ? [name] : [...new Set([name, name.normalize("NFC"), name.normalize("NFD")])];
 }
 
 function findSource({ folder }: AssetPlace, entry: FileEntry): string | null {

@@ -6,7 +6,8 @@ import { isReallyWithin } from "./contained-path.ts";
 
 /**
  * Some browsers save "My Part.stl" as "My%20Part.stl", and the page asks for every file by its decoded name. This finds
- * such a file below a folder when there is none of exactly that name; null when there is no such file either.
+ * such a file below a folder when there is none of exactly that name, or one that a Mac has spelled in its own way; null when
+ * there is no such file either.
  */
 export async function findEncodedFile(folder: string, decodedName: string): Promise<string | null> {
   let path = folder;
@@ -30,7 +31,6 @@ export function findByShownPath<Item>(
   );
 }
 
-/** A Mac's disk lists "ü" as two characters, and so it arrives on other disks, which tell the two spellings apart. */
 async function findEncodedName(folder: string, decodedName: string): Promise<string | undefined> {
   const names = await readdir(folder).catch(() => []);
   const wanted = decodedName.normalize("NFC");

@@ -14,7 +14,9 @@ for (const { find, name, taken, free } of cases) {
   });
 }
 
-test("the files of a new folder get names of their own, in whatever letter case", () => {
-  const names = ["a/b.png", "a/B.PNG", "a/b_2.png", "a/b.png", "a/.b", "a/.b"].map(createDistinctNames());
-  expect(names).toEqual(["a/b.png", "a/B_2.PNG", "a/b_2_2.png", "a/b_3.png", "a/.b", "a/.b_2"]);
+test("the files of a new folder get names of their own, however they are written", () => {
+  const names = ["a/b.png", "a/B.PNG", "a/b_2.png", "a/b.png", "a/.b", "a/.b", "ü", "u\u0308"].map(
+    createDistinctNames(),
+  );
+  expect(names).toEqual(["a/b.png", "a/B_2.PNG", "a/b_2_2.png", "a/b_3.png", "a/.b", "a/.b_2", "ü", "u\u0308_2"]);
 });

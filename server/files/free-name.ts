@@ -1,4 +1,5 @@
 import { extname } from "node:path";
+import { nameOnAnyDisk } from "./name-spelling.ts";
 
 /** The first free one of "part.stl", "part_1.stl", "part_2.stl" and so on. */
 export function freeNameWithUnderscore(name: string, isTaken: (name: string) => boolean): string {
@@ -12,7 +13,7 @@ export function freeNameWithNumber(name: string, isTaken: (name: string) => bool
 
 /**
  * Answers a function that gives each file of a new folder a name of its own: "part.stl", "part_2.stl", "part_3.stl"
- * and so on. No two names differ in letter case alone. Thousands of files may want the same one.
+ * and so on. No two names are one on some disk. Thousands of files may want the same one.
  */
 export function createDistinctNames(
   numbered = (stem: string, number: number) => `${stem}_${number}`,
@@ -22,11 +23,11 @@ export function createDistinctNames(
   return function nameFile(name) {
     const extension = extname(name);
     const stem = name.slice(0, name.length - extension.length);
-    let number = lastNumbers.get(name.toLowerCase()) ?? 1;
+    let number = lastNumbers.get(nameOnAnyDisk(name)) ?? 1;
     let candidate = name;
-    while (taken.has(candidate.toLowerCase())) candidate = numbered(stem, ++number) + extension;
-    lastNumbers.set(name.toLowerCase(), number);
-    taken.add(candidate.toLowerCase());
+    while (taken.has(nameOnAnyDisk(candidate))) candidate = numbered(stem, ++number) + extension;
+    lastNumbers.set(nameOnAnyDisk(name), number);
+    taken.add(nameOnAnyDisk(candidate));
     return candidate;
   };
 }

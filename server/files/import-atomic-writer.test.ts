@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { beforeEach, expect, test } from "vitest";
@@ -114,10 +114,24 @@ test("a destination is staged once, until it is discarded", async () => {
   expect([writer.state, readdirSync(folder)]).toEqual(["aborted", []]);
 });
 
-test("a name is taken in any letter case: the folder may move to a disk that takes both for one", () => {
-  putFile(join(folder, "Part.stl"));
-  const isTaken = ["Part.stl", "part.STL", "part.3mf", "new/part.stl"].map((name) => isPathTaken(join(folder, name)));
-  expect(isTaken).toEqual([true, true, false, false]);
+test("a name is taken however it is written: the folder may move to a disk that takes both for one", () => {
+  const there = putFile(join(folder, "Tür.stl".normalize("NFD")));
+  const areTaken = () =>
+    ["TÜR.stl", "tür.STL", "tür.3mf", "new/tür.stl"].map((name) => isPathTaken(join(folder, name)));
+  expect(areTaken()).toEqual([true, true, false, false]);
+  rmSync(there);
+  expect(areTaken()).toEqual([false, false, false, false]);
+});
+
+test("a file that has just got its place keeps it, also from names that only look the same", async () => {
+  const path = join(folder, "part.stl");
+  expect(isPathTaken(path)).toBe(false);
+  const writer = openWriter();
+  putFile(writer.stageFile(path));
+  expect(isPathTaken(join(folder, "PART.stl"))).toBe(true);
+  await writer.settle();
+  writer.commit(() => {});
+  expect(isPathTaken(join(folder, "PART.stl"))).toBe(true);
 });
 
 test("names of any length can be staged beside each other, and keep their length", async () => {

@@ -4,6 +4,7 @@ import { basename, dirname, join, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import { syncContent, syncFolders } from "./disk-sync.ts";
 import { removeWhenFree, renameWhenFreeSync, untilFree } from "./held-files.ts";
+import { nameOnAnyDisk } from "./name-spelling.ts";
 
 type WriterState = "staging" | "committed" | "aborted";
 
@@ -48,18 +49,32 @@ export interface AtomicImportWriter {
   abort(): void;
 }
 
-/** Where files are about to appear, in any letter case. */
+/** Where files are about to appear, as on a disk that takes most spellings for one. */
 const stagedPaths = new Set<string>();
 
 /**
- * Whether there is something at a path, or will be when somebody's commit is done. What differs in letter case alone counts,
- * too: the folder may move to a disk that takes both for one.
+ * Whether there is something at a path, or will be when somebody's commit is done. A name that is written in another way
+ * counts, too: the folder may move to a disk that takes both for one, and one of the files would be lost there.
  */
 export function isPathTaken(path: string): boolean {
-  if (stagedPaths.has(resolve(path).toLowerCase()) || existsSync(path)) return true;
-  const name = basename(path).toLowerCase();
+  return stagedPaths.has(nameOnAnyDisk(resolve(path))) || existsSync(path) || hasTwin(path);
+}
+
+const LOOK_LASTS_MS = 1_000;
+let lastLook = { folder: "", names: new Set<string>(), endsAt: 0 };
+
+/** To look through 50,000 files takes 65 ms, and thousands may be added in a row: one look serves for all that come soon. */
+function hasTwin(path: string): boolean {
   const folder = dirname(path);
-  return existsSync(folder) && readdirSync(folder).some((other) => other.toLowerCase() === name);
+  const name = nameOnAnyDisk(basename(path));
+  const isRecent = lastLook.folder === folder && performance.now() < lastLook.endsAt;
+  if (!isRecent || lastLook.names.has(name)) {
+    const names = new Set(existsSync(folder) ? readdirSync(folder).map(nameOnAnyDisk) : []);
+    lastLook = { folder, names, endsAt: performance.now() + LOOK_LASTS_MS };
+    if (names.has(name)) return true;
+  }
+  lastLook.names.add(name); // whoever asks is about to take it
+  return false;
 }
 
 /** Names of 255 bytes are the longest that common file systems take. */
@@ -116,7 +131,7 @@ export function createAtomicImportWriter({
     if (kind === "directory") mkdirSync(temporaryPath);
     const progress = { isSettled: false, isPromoted: false, hasReplaced: false };
     entries.set(finalPath, { finalPath, temporaryPath, backupPath, kind, ...progress });
-    stagedPaths.add(finalPath.toLowerCase());
+    stagedPaths.add(nameOnAnyDisk(finalPath));
     return temporaryPath;
   }
 
@@ -125,7 +140,7 @@ export function createAtomicImportWriter({
     const entry = entries.get(resolve(finalPath));
     if (!entry) return false;
     takeBack(entry);
-    stagedPaths.delete(entry.finalPath.toLowerCase());
+    stagedPaths.delete(nameOnAnyDisk(entry.finalPath));
     return entries.delete(entry.finalPath);
   }
 
@@ -189,7 +204,7 @@ export function createAtomicImportWriter({
   }
 
   function freePaths() {
-    for (const { finalPath } of entries.values()) stagedPaths.delete(finalPath.toLowerCase());
+    for (const { finalPath } of entries.values()) stagedPaths.delete(nameOnAnyDisk(finalPath));
   }
 
   function requireStaging() {

@@ -5,6 +5,7 @@ import { isPlainRecord } from "../../../common/exact-record.ts";
 import type { ManagedFolders } from "../../core/managed-folders.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, isManagedFolder, placesOfEntry, placesOfRow } from "../../files/asset-files.ts";
+import { spellingIn } from "../../files/name-spelling.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { hasFoundFolder } from "./found-folder.ts";
 
@@ -15,7 +16,13 @@ export function placeOfFolder(
   { downloads }: LibraryFolders,
   { folder, ...asset }: Pick<ModelRow, "folder" | "sync_state" | "metaSourceMap">,
 ): OwnedTarget | null {
-  return isManagedFolder(folder) && !hasFoundFolder(asset) ? { root: downloads, name: folder, recursive: true } : null;
+  if (!isManagedFolder(folder) || hasFoundFolder(asset)) return null;
+  return asItLies({ root: downloads, name: folder, recursive: true });
+}
+
+/** The same place by the spelling under which it lies on the disk. */
+export function asItLies<Place extends OwnedTarget>(place: Place): Place {
+  return { ...place, name: spellingIn(place.root, place.name) };
 }
 
 /** The copies that the library keeps for an asset; never the user's own files. */
@@ -39,7 +46,7 @@ export function placesOfPictures(
 ): OwnedTarget[] {
   const home = isManagedFolder(folder) ? folder : null;
   const placeOf = (name: string, isInHome: boolean, root: string) =>
-    home && isInHome ? { root: downloads, name: join(home, name) } : { root, name };
+    asItLies(home && isInHome ? { root: downloads, name: join(home, name) } : { root, name });
   const places = readPictureNames(asset.images).map((name) => placeOf(name, true, images));
   // The page looks for every cover of another name in the covers folder.
   return cover ? [...places, placeOf(cover, /^cover\.\w+$/i.test(cover), covers)] : places;

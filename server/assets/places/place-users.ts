@@ -1,8 +1,10 @@
 import { dirname, resolve } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
-import { isManagedFolder, spellingsOf } from "../../files/asset-files.ts";
+import { isManagedFolder } from "../../files/asset-files.ts";
+import { leadsInto, nameOnAnyDisk, spellingsOf } from "../../files/name-spelling.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
+import { groupBy } from "../group-by.ts";
 import {
   type LibraryFolders,
   pathOfPlace,
@@ -14,8 +16,9 @@ import {
 
 /**
  * Finds which assets use the given places, by their paths, those in the trash included: a file is used by whoever lists
- * it, a folder (what would go recursively) by whoever has it, one above or below it, or a file in it. Goes through the
- * whole library unless told among whom to look: `withPlaceUsers` does so beside the event loop.
+ * it, a folder (what would go recursively) by whoever has it, one above or below it, or a file in it. However a name is
+ * written: what counts is whether it leads to the same file. Goes through the whole library unless told among whom to look:
+ * `withPlaceUsers` does so beside the event loop.
  */
 export function findPlaceUsers(
   { db, DIRS }: { db: Database; DIRS: LibraryFolders },
@@ -24,16 +27,18 @@ export function findPlaceUsers(
 ): Map<string, Set<string>> {
   const users = new Map(places.map((place) => [pathOfPlace(place), new Set<string>()]));
   if (places.length === 0) return users;
-  const shortest = [...users.keys()].reduce((length, path) => Math.min(length, path.length), Number.POSITIVE_INFINITY);
+  const placesByName = groupBy(users.keys(), nameOnAnyDisk);
+  const shortest = [...placesByName.keys()].reduce((length, name) => Math.min(length, name.length), Infinity);
   const foldersBelow = groupByFoldersAbove(places.filter((place) => place.recursive).map(pathOfPlace));
-  const words = [...new Set(places.flatMap(({ name }) => spellingsOf(firstPart(name))))];
-  const firstParts = new Set([...words, ".", ".."]);
+  const words = [...new Set(places.map(({ name }) => firstPart(name)))];
+  const firstParts = [...words, ".", ".."];
+  const commonParts = new Set(firstParts.map(nameOnAnyDisk));
 
   for (const asset of findCandidates(db, DIRS, words, among)) {
     // Nearly all assets are told apart by the first part of their names; only the rest is worth an exact look.
-    if (!usesOne(DIRS, asset, firstParts)) continue;
+    if (!usesOne(DIRS, asset, commonParts)) continue;
     if (asset.folder) noteFolder(resolve(DIRS.downloads, asset.folder), asset.id);
-    for (const path of usedFiles(DIRS, asset, (path) => placesAround(path).length > 0)) noteUse(path, asset.id);
+    for (const path of usedFiles(DIRS, asset, (path) => placesLikelyAround(path).length > 0)) noteUse(path, asset.id);
   }
   // Older versions of a file have a row only.
   for (const { modelId, localName } of findFileRows(db, firstParts, among)) {
@@ -42,22 +47,24 @@ export function findPlaceUsers(
   return users;
 
   function noteUse(path: string, id: string): void {
-    for (const place of placesAround(path)) users.get(place)!.add(id);
+    for (const place of placesLikelyAround(path)) if (leadsInto(place, path)) users.get(place)!.add(id);
   }
 
-  /** Those of the given places that the path names or lies in. */
-  function placesAround(path: string): string[] {
+  /** Those of the given places that the path names or lies in, on some disk. */
+  function placesLikelyAround(path: string): string[] {
     const found: string[] = [];
-    for (let current = path; current.length >= shortest; current = dirname(current)) {
-      if (users.has(current)) found.push(current);
-      if (current === dirname(current)) break;
+    for (let name = nameOnAnyDisk(path); name.length >= shortest; name = dirname(name)) {
+      found.push(...(placesByName.get(name) ?? []));
+      if (name === dirname(name)) break;
     }
     return found;
   }
 
   function noteFolder(path: string, id: string): void {
     noteUse(path, id);
-    for (const folder of foldersBelow.get(path) ?? []) users.get(folder)!.add(id);
+    for (const folder of foldersBelow.get(nameOnAnyDisk(path)) ?? []) {
+      if (leadsInto(path, folder)) users.get(folder)!.add(id);
+    }
   }
 }
 
@@ -68,7 +75,7 @@ const firstPart = (name: string) => name.split(/[\\/]/, 1)[0]!;
 function groupByFoldersAbove(folders: readonly string[]): Map<string, string[]> {
   const groups = new Map<string, string[]>();
   for (const folder of folders) {
-    for (let above = dirname(folder); ; above = dirname(above)) {
+    for (let above = dirname(nameOnAnyDisk(folder)); ; above = dirname(above)) {
       const group = groups.get(above);
       if (group) group.push(folder);
       else groups.set(above, [folder]);
@@ -95,21 +102,26 @@ function findCandidates(
       WHERE ${isAmong("id", among)} AND (
         NOT @isSearchable OR folder LIKE '.%' OR instr(@downloads, folder) = 1 OR EXISTS (
           SELECT 1 FROM json_each(@words)
-          WHERE instr(files, value) OR instr(folder, value) OR instr(cover, value) OR instr(images, value)
+          WHERE files LIKE value OR folder LIKE value OR cover LIKE value OR images LIKE value
         )
       )
     `)
     .iterate({
       isSearchable: Number(isSearchable),
       downloads,
-      words: JSON.stringify(words),
+      words: JSON.stringify(words.map(toPattern)),
       among: JSON.stringify(among),
     });
 }
 
+/** The database knows upper and lower case of plain letters only, and of the others each has several spellings. */
+function toPattern(word: string): string {
+  return `%${word.normalize("NFC").replace(/[^ -~]+/g, "%")}%`;
+}
+
 /** Whether one of the names that an asset uses, as it lies below a folder of the library, begins in such a way. */
-function usesOne({ downloads }: LibraryFolders, asset: UsedPlaces, firstParts: ReadonlySet<string>): boolean {
-  const isMet = (name: unknown) => typeof name === "string" && firstParts.has(firstPart(name));
+function usesOne({ downloads }: LibraryFolders, asset: UsedPlaces, commonParts: ReadonlySet<string>): boolean {
+  const isMet = (name: unknown) => typeof name === "string" && commonParts.has(nameOnAnyDisk(firstPart(name)));
   return (
     isMet(nameOfFolder(downloads, asset.folder ?? "")) ||
     isMet(asset.cover) ||
@@ -132,15 +144,15 @@ function nameOfFolder(downloads: string, folder: string): string {
   return isAround ? "." : "";
 }
 
-function findFileRows(db: Database, firstParts: ReadonlySet<string>, among?: readonly string[]) {
+function findFileRows(db: Database, firstParts: readonly string[], among?: readonly string[]) {
   return db
     .prepare<object, { modelId: string; localName: string }>(String.raw`
       SELECT modelId, localName FROM model_files
       WHERE ${isAmong("modelId", among)} AND localName <> ''
-        AND substr(localName, 1, instr(replace(localName, '\', '/') || '/', '/') - 1)
+        AND substr(localName, 1, instr(replace(localName, '\', '/') || '/', '/') - 1) COLLATE NOCASE
           IN (SELECT value FROM json_each(@firstParts))
     `)
-    .all({ firstParts: JSON.stringify([...firstParts]), among: JSON.stringify(among) });
+    .all({ firstParts: JSON.stringify(firstParts.flatMap(spellingsOf)), among: JSON.stringify(among) });
 }
 
 /** A condition of its own for each case: the database can't use an index for one that serves both. */

@@ -1,9 +1,10 @@
 import type { Database } from "better-sqlite3";
 import type { ModelRow } from "../../db/asset-record.ts";
+import { nameOnAnyDisk } from "../../files/name-spelling.ts";
 import { forEachAsset } from "../library-walk.ts";
 import { type LibraryFolders, pathOfRow, usedFiles } from "../places/asset-places.ts";
 
-/** The ids of the assets that list a file, by its path. */
+/** The ids of the assets that list a file, by its path as on any disk: a Mac's lists names in another spelling than ours. */
 type FileUsers = Map<string, Set<string>>;
 
 /** Looks at the whole library, assets in the trash and older versions of files included. */
@@ -24,7 +25,11 @@ export async function collectFileUsers(
 }
 
 export function addFileUser(users: FileUsers, path: string, assetId: string): void {
-  const known = users.get(path);
+  const known = users.get(nameOnAnyDisk(path));
   if (known) known.add(assetId);
-  else users.set(path, new Set([assetId]));
+  else users.set(nameOnAnyDisk(path), new Set([assetId]));
+}
+
+export function fileUsersOf(users: FileUsers, path: string): string[] {
+  return [...(users.get(nameOnAnyDisk(path)) ?? [])];
 }

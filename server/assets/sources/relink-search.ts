@@ -3,6 +3,7 @@ import { readdir } from "node:fs/promises";
 import { basename, dirname, join, resolve, sep } from "node:path";
 import { isWithin } from "../../files/contained-path.ts";
 import { fingerprintLocalFile } from "../../files/local-file-identity.ts";
+import { nameOnAnyDisk } from "../../files/name-spelling.ts";
 import { type SourceEntry, sourcePath } from "./source-entries.ts";
 import { statState } from "./source-health.ts";
 
@@ -77,15 +78,14 @@ function listFolder(folder: string): Promise<Dirent[]> {
 
 /** Those of the same name come first: of an archive the size isn't known, and any file might be a renamed one. */
 function likelyFiles(files: readonly ScannedFile[], primary: SourceEntry): ScannedFile[] {
-  const hasName = ({ path }: ScannedFile) => basename(path).toLowerCase() === primary.name.toLowerCase();
+  const hasName = ({ path }: ScannedFile) => nameOnAnyDisk(basename(path)) === nameOnAnyDisk(primary.name);
   const hasSize = ({ size }: ScannedFile) => primary.size === null || primary.size === size;
   return [...files.filter(hasName), ...files.filter((file) => !hasName(file) && hasSize(file))];
 }
 
 /** The folder from which the file lies where the asset expects it, when that isn't above the chosen one. */
 function relativeSuffixRoot(path: string, relativePath: string, chosen: string): string | null {
-  const ending = sep + relativePath;
-  if (path.slice(-ending.length).toLowerCase() !== ending.toLowerCase()) return null;
+  if (!nameOnAnyDisk(path).endsWith(nameOnAnyDisk(sep + relativePath))) return null;
   const root = relativePath.split(sep).reduce((above) => dirname(above), path);
   return isWithin(chosen, root) ? root : null;
 }

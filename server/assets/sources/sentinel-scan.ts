@@ -9,7 +9,7 @@ import { noteFoundFolder } from "../places/found-folder.ts";
 import { isOfKeptVersion } from "../versions/kept-files.ts";
 import { indexContent } from "./content-index.ts";
 import type { ReanchorServices } from "./file-integrity.ts";
-import { addFileUser, collectFileUsers } from "./file-users.ts";
+import { addFileUser, collectFileUsers, fileUsersOf } from "./file-users.ts";
 import { type FiledAsset, findManagedFiles, managedEntries } from "./managed-entries.ts";
 import { moveFileRows } from "./moved-file-rows.ts";
 
@@ -60,7 +60,7 @@ export async function runSentinelScan(services: ReanchorServices, signal?: Abort
   function findNewPlace(asset: ModelRow) {
     const isInPlace = asset.folder && !isManagedFolder(asset.folder);
     if (isInPlace || managedEntries(asset).length === 0) return null;
-    const isFree = (path: string) => [...(users.get(path) ?? [])].every((user) => user === asset.id);
+    const isFree = (path: string) => fileUsersOf(users, path).every((user) => user === asset.id);
     for (const path of found.get(asset.fileHash!)?.filter(isFree) ?? []) {
       const newPath = relative(DIRS.downloads, path);
       const moved = moveMainFile(asset, newPath);
@@ -75,7 +75,7 @@ export async function runSentinelScan(services: ReanchorServices, signal?: Abort
 async function findSearched({ db, DIRS }: ReanchorServices, signal?: AbortSignal): Promise<(path: string) => boolean> {
   const users = await collectFileUsers({ db, DIRS }, signal);
   const orphans = new Set(db.prepare<[], string>(`SELECT id FROM models WHERE ${ORPHANED}`).pluck().all());
-  return (path) => !isOfKeptVersion(path) && [...(users.get(path) ?? [])].every((user) => orphans.has(user));
+  return (path) => !isOfKeptVersion(path) && fileUsersOf(users, path).every((user) => orphans.has(user));
 }
 
 /** The asset with its main file at a path below the downloads folder; the others lie as before, in the new folder. */

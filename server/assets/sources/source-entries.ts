@@ -4,6 +4,7 @@ import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { isWithin } from "../../files/contained-path.ts";
+import { spellingIn } from "../../files/name-spelling.ts";
 
 /** As much of an asset as tells where its sources lie. */
 export type SourcedAsset = Pick<ModelRow, "folder" | "files">;
@@ -59,7 +60,7 @@ function ownRelativePath({ relativePath, name, localName }: AssetFileEntry): str
 
 /** The path of a source, unless that lies outside of the asset's folder. */
 export function sourcePath(folder: string, relativePath: string): string | null {
-  const path = resolve(folder, relativePath);
+  const path = resolve(folder, spellingIn(folder, relativePath));
   return isWithin(folder, path) ? path : null;
 }
 

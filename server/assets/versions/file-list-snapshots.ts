@@ -6,8 +6,7 @@ import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { Failure } from "../../../common/failure.ts";
 import { type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { createTurnTaking } from "../../db/turn-taking.ts";
-import { type AssetPlace, findOwnFile } from "../../files/asset-files.ts";
-import { containedPath } from "../../files/contained-path.ts";
+import { type AssetPlace, findOwnFile, placeNewFile } from "../../files/asset-files.ts";
 import { createFileCopier, SOURCE_CHANGED } from "../../files/file-copy.ts";
 import { findWritten } from "../../files/file-state.ts";
 import { STILL_WRITTEN, waitForRest } from "../../files/files-at-rest.ts";
@@ -82,7 +81,7 @@ async function copyFiles(writer: AtomicImportWriter, DIRS: NotedFolders, asset: 
   if (files.length === 0) return; // nothing but files that the user keeps elsewhere
   const paths = files.map(({ path }) => path);
   const states = await waitForRest(paths);
-  const staged = writer.stageDirectory(containedPath(DIRS.downloads, folder));
+  const staged = writer.stageDirectory(placeNewFile(DIRS, {}, folder).path);
   for (const { path, name } of files) await copyFile(path, join(staged, name));
   if ((await findWritten(paths, states)) !== undefined) throw filesInWork();
   await writer.settle();

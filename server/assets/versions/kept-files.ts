@@ -5,7 +5,7 @@ import { type AssetVersionSnapshot, type ModelRow, parseArr } from "../../db/ass
 import { type AssetPlace, type FileEntry, isManagedFolder } from "../../files/asset-files.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { storedName } from "../files/stored-name.ts";
-import type { LibraryFolders } from "../places/asset-places.ts";
+import { asItLies, type LibraryFolders } from "../places/asset-places.ts";
 
 /** Beside an asset's files: it has a folder for each saved version. */
 export const VERSIONS_FOLDER = "versions";
@@ -34,14 +34,14 @@ export function nameInVersion({ localName }: FileEntry): string {
 
 /** The folders that are kept of an asset's saved versions. Earlier releases kept nothing. */
 export function foldersOfVersions({ downloads: root }: LibraryFolders, asset: KeptVersions): OwnedTarget[] {
-  return listVersions(asset).map(({ folder }) => ({ root, name: folder, recursive: true }));
+  return listVersions(asset).map(({ folder }) => asItLies({ root, name: folder, recursive: true }));
 }
 
 /** The files in these folders: there may be hundreds of thousands. */
 export function filesOfVersions({ downloads: root }: LibraryFolders, asset: KeptVersions): OwnedTarget[] {
   return listVersions(asset).flatMap(({ folder, files }) => {
     const names = listOf(files).map((entry) => nameInVersion(recordOrEmpty(entry)));
-    return names.filter(Boolean).map((name) => ({ root, name: join(folder, name) }));
+    return names.filter(Boolean).map((name) => asItLies({ root, name: join(folder, name) }));
   });
 }
 

@@ -1,10 +1,11 @@
 import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync } from "node:fs";
-import { join } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { expect, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { finishPurges } from "../../assets/trash/asset-purge.ts";
+import { listFiles } from "../../files/folder-entries.ts";
 import { registerTrashRoutes } from "./trash.ts";
 
 async function startTrash(headers?: Record<string, string>) {
@@ -207,6 +208,30 @@ test("a file that two assets list goes with the second one", async () => {
   await ask("DELETE /api/trash/b");
   expect(inDownloads("shared.stl")).toBe(false);
 });
+
+const [composed, decomposed] = (["NFC", "NFD"] as const).map((form) => "Größe/Tür.stl".normalize(form)) as [
+  string,
+  string,
+];
+/** The purged asset lists the composed name, beside another asset or none. */
+const spellings = [
+  { what: "its file, as a Mac has spelled it", there: [decomposed], left: [] },
+  { what: "nothing that another asset lists as it is", there: [decomposed], other: decomposed, left: [decomposed] },
+  { what: "nothing that another asset lists like it", there: [decomposed], other: composed, left: [decomposed] },
+  { what: "its own of two files", there: [composed, decomposed], other: decomposed, left: [decomposed] },
+  { what: "its own file, and a stranger's stays", there: [composed, decomposed], left: [decomposed] },
+];
+for (const { what, there, other, left } of spellings) {
+  test(`where names have two spellings, an asset takes along ${what}`, async () => {
+    const { db, DIRS, ask, put } = await startTrash();
+    const describe = (path: string) => ({ folder: dirname(path), files: [file(basename(path))] });
+    addAsset(db, { id: "a", ...trashed, ...describe(composed) });
+    if (other) addAsset(db, { id: "b", ...describe(other) });
+    for (const name of there) put(name);
+    expect((await ask("DELETE /api/trash/a")).status).toBe(200);
+    expect(listFiles(DIRS.downloads).map((path) => relative(DIRS.downloads, path))).toEqual(left);
+  });
+}
 
 test("an asset indexed in place goes without the user's files", async () => {
   const { db, DIRS, ask, put, inDownloads } = await startTrash();

@@ -1,6 +1,7 @@
 import { join, sep } from "node:path";
 import type { Database } from "better-sqlite3";
 import { isManagedFolder, placesOfEntry } from "../../files/asset-files.ts";
+import { spellingsOf } from "../../files/name-spelling.ts";
 
 const PLAIN_NAME = String.raw`replace(localName, '\', '/')`; // a library may have come from Windows
 const IS_HIDDEN = `instr('/' || ${PLAIN_NAME}, '/.') > 0`;
@@ -28,7 +29,7 @@ export function createHiddenFileFinder(db: Database): (path: string) => boolean 
   return function isListed(path) {
     // Some rows name a file from the asset's own folder on.
     const parts = path.split(/[\\/]/);
-    const names = parts.map((_, index) => parts.slice(index).join("/"));
+    const names = parts.flatMap((_, index) => spellingsOf(parts.slice(index).join("/")));
     return findRows.all(JSON.stringify(names)).some(({ folder, localName }) => {
       const home = isManagedFolder(folder) ? join(folder, sep) : "";
       return path.startsWith(home) && placesOfEntry({ folder }, localName).includes(path);

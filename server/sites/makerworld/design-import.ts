@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { existsSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
@@ -8,6 +8,7 @@ import { recordOrEmpty, type UnknownRecord } from "../../../common/exact-record.
 import { firstText, listOf } from "../../../common/product/loose-values.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
+import { isPathTaken } from "../../files/import-atomic-writer.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
 import { type FetchedContent, type FetchedLibrary, storeFetchedAsset } from "../../imports/remote/fetched-asset.ts";
 import { findRelatedCollection } from "../../imports/remote/related-collection.ts";
@@ -81,7 +82,7 @@ function describeDesign({ db, DIRS }: Services, { designId, address }: WantedDes
     .slice(0, 48);
   // The same design may be there under another spelling of its address.
   const folder = freeNameWithUnderscore(`makerworld_${safeFilename(designId, id)}_${namePart}`, (candidate) =>
-    existsSync(join(DIRS.downloads, candidate)),
+    isPathTaken(join(DIRS.downloads, candidate)),
   );
   return {
     id,

@@ -117,7 +117,7 @@ async function attach(services: Services, { id }: ThinAssetRecord, arrived: read
 
 /** An earlier download of the same profile is replaced, but never the file of an asset. */
 function keep({ db, DIRS }: { db: Database; DIRS: { downloads: string } }, arrived: readonly ArrivedProfile[]) {
-  const findOwner = db.prepare<[string]>("SELECT 1 FROM model_files WHERE localName = ?");
+  const findOwner = db.prepare<[string]>("SELECT 1 FROM model_files WHERE localName = ? COLLATE NOCASE");
   return arrived.map(({ path, name, localName: wantedName }) => {
     const localName = freeNameWithUnderscore(wantedName, (candidate) => findOwner.get(candidate) !== undefined);
     renameWhenFreeSync(path, join(DIRS.downloads, localName));

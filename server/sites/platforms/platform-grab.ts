@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { Failure } from "../../../common/failure.ts";
 import { freeNameWithUnderscore } from "../../files/free-name.ts";
+import { isPathTaken } from "../../files/import-atomic-writer.ts";
 import type { ImportRunStore } from "../../imports/import-run-store.ts";
 import { holdsPrivateData } from "../../imports/private-text.ts";
 import { type FetchedLibrary, storeFetchedAsset } from "../../imports/remote/fetched-asset.ts";
@@ -78,7 +78,7 @@ function storeModel(
   { actor, passCheckPoint }: { actor?: EventActor; passCheckPoint: () => Promise<void> },
 ) {
   // Its asset may lie in the trash, or somebody else's files where it was.
-  const isTaken = (folder: string) => existsSync(join(library.DIRS.downloads, folder));
+  const isTaken = (folder: string) => isPathTaken(join(library.DIRS.downloads, folder));
   const asset = {
     id: randomUUID(),
     name,

@@ -1,0 +1,47 @@
+import { existsSync, readdirSync } from "node:fs";
+import { join, sep } from "node:path";
+import { isWithin } from "./contained-path.ts";
+
+/**
+ * One name can be written in several ways. A Mac's disk lists "ü" as two characters, and so it arrives on other disks, which
+ * tell the two spellings apart. And most disks take upper and lower case for one.
+ */
+
+/** The spellings under which a file of this name may lie on a disk, the name as it stands first. */
+export function spellingsOf(name: string): string[] {
+  const isPlain = !/[^ -~]/.test(name);
+  return isPlain ? [name] : [...new Set([name, name.normalize("NFC"), name.normalize("NFD")])];
+}
+
+/** The spelling under which a name lies in a folder; as it stands when there is no such file. */
+export function spellingIn(folder: string, name: string): string {
+  const spellings = spellingsOf(name);
+  const isUnclear = spellings.length > 1; // else the disk needn't be asked, and libraries are large
+  return (isUnclear && spellings.find((one) => existsSync(join(folder, one)))) || name;
+}
+
+/** The same for all names, or paths, that are one on some disk. */
+export function nameOnAnyDisk(name: string): string {
+  return name.toLowerCase().normalize("NFC");
+}
+
+/** Whether a path is a folder or lies in it on its present disk, where the two may be written in different ways. */
+export function leadsInto(folder: string, path: string): boolean {
+  if (isWithin(folder, path)) return true;
+  const names = path.split(sep);
+  return folder.split(sep).every((name, index, way) => {
+    const other = names[index] ?? "";
+    if (name === other) return true;
+    if (nameOnAnyDisk(name) !== nameOnAnyDisk(other)) return false;
+    const isDrive = index === 0;
+    return isDrive || areOne(way.slice(0, index).join(sep) + sep, name, other);
+  });
+}
+
+/** When something lies under both names, only the folder's list tells whether that is one file or two. */
+function areOne(folder: string, name: string, other: string): boolean {
+  const isBoth = [name, other].every((one) => existsSync(join(folder, one)));
+  if (!isBoth) return name.normalize("NFC") === other.normalize("NFC");
+  const names = readdirSync(folder);
+  return !names.includes(name) || !names.includes(other);
+}
