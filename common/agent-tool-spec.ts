@@ -13,8 +13,8 @@ export const TOOL_IDEMPOTENCY = Object.freeze(["required", "supported", "none"] 
 export const TOOL_RISK_LEVELS = Object.freeze(["L0", "L1", "L2", "L3"] as const);
 export const TOOL_RETRY_BACKOFFS = Object.freeze(["fixed", "exponential"] as const);
 
-export type ToolEffect = (typeof TOOL_EFFECTS)[number];
-export type ToolIdempotency = (typeof TOOL_IDEMPOTENCY)[number];
+type ToolEffect = (typeof TOOL_EFFECTS)[number];
+type ToolIdempotency = (typeof TOOL_IDEMPOTENCY)[number];
 export type ToolRiskLevel = (typeof TOOL_RISK_LEVELS)[number];
 
 /** What the assistant knows of a tool. It is stored as JSON, with its members in this order. */

@@ -1,16 +1,15 @@
 // Puts together what the program's users can read about it: the texts at the top of the project, and the licences of all
 // packages that run with it.
 import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { cp } from "node:fs/promises";
 import { join } from "node:path";
 
 const DOCUMENTS = ["PRIVACY.md", "SUPPORT.md", "LOCAL-DATA.md", "LICENSE"];
 const LICENSE_FILE = /^(licen[cs]e|copying|notice|third.?party)/i;
 
-export async function gatherDocuments() {
+export function gatherDocuments() {
   mkdirSync("dist/legal", { recursive: true });
   for (const name of DOCUMENTS) if (existsSync(name)) copyFileSync(name, join("dist/legal", name));
-  await cp("licenses", "dist/licenses", { recursive: true }); // `cpSync` ends Node.js 22 on Windows, if the path has a "ü"
+  mkdirSync("dist/licenses", { recursive: true });
   const packages = installedPackages();
   for (const { folder, file, about } of packages) {
     const texts = readdirSync(folder, { withFileTypes: true })

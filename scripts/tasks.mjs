@@ -159,7 +159,7 @@ async function build() {
     compile("web"),
     node("node_modules/vite/bin/vite.js", "build", "--logLevel", "warn"),
   ]);
-  await gatherDocuments();
+  gatherDocuments();
   await node("scripts/build-plugins.mjs");
   await node("scripts/write-build-manifest.mjs");
   writeFileSync("dist/.built", key);

@@ -37,10 +37,7 @@ const answerWith =
     void res.status(status).set(headers).json(body);
 
 const REFUSALS = {
-  signedOut: answerWith(401, { error: "token expired" }),
-  missing: answerWith(404, {}),
   captcha: answerWith(418, { captchaId: "c1", error: "verify" }),
-  blocked: answerWith(418, { captchaId: "", error: "refused" }),
   busy: answerWith(429, {}, { "Retry-After": "1" }),
   broken: answerWith(500, {}),
   cutOff: (_req, res) => breakOff(res.set("Content-Length", "1000"), '{"title": "Dra'),

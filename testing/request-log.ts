@@ -1,6 +1,6 @@
 import express, { type RequestHandler } from "express";
 
-export interface LoggedRequest {
+interface LoggedRequest {
   method: string;
   /** The whole address, as in `https://example.com/models?page=2`; of a CONNECT the host and port. */
   url: string;

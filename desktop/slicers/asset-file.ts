@@ -3,6 +3,7 @@ import type { AssetFileReference } from "../../common/desktop-records.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import type { AssetRecord } from "../../server/db/asset-record.ts";
 import { findOwnFile } from "../../server/files/asset-files.ts";
+import { isDeviceName } from "../../server/files/device-name.ts";
 import type { DesktopContext } from "../desktop-context.ts";
 import type { TargetPurpose } from "../file-grants.ts";
 import type { Sender } from "../toolkit/platform.ts";
@@ -10,7 +11,6 @@ import type { Sender } from "../toolkit/platform.ts";
 export type AssetFileContext = Pick<DesktopContext, "grants" | "folders" | "isTrustedAppRenderer" | "localApiJson">;
 
 const MODEL_NAME = /\.(stl|3mf|obj|step|stp)$/i;
-const DEVICE_NAME = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
 // biome-ignore lint/suspicious/noControlCharactersInRegex: no volume of Windows takes them
 const FORBIDDEN_IN_NAMES = /[\u0000-\u001f<>:"|?*]/;
 
@@ -74,5 +74,5 @@ function isTextUpTo(maxLength: number, value: unknown): boolean {
 function isPlainPath(path: string): boolean {
   return path
     .split(/[/\\]/)
-    .every((part) => part && !FORBIDDEN_IN_NAMES.test(part) && !/[. ]$/.test(part) && !DEVICE_NAME.test(part));
+    .every((part) => part && !FORBIDDEN_IN_NAMES.test(part) && !/[. ]$/.test(part) && !isDeviceName(part));
 }

@@ -18,7 +18,6 @@ export type RunPreviewPipeline = (request: {
   isMainFile: () => boolean;
 }) => Promise<string | null | undefined>;
 
-/** A file of an asset. */
 interface AssetFile {
   db: Database;
   DIRS: { downloads: string };

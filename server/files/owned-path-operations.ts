@@ -1,9 +1,9 @@
 import { lstatSync, readdirSync, type Stats } from "node:fs";
 import { dirname, isAbsolute, join, posix, relative, resolve, sep, win32 } from "node:path";
+import { isDeviceName } from "./device-name.ts";
 import { removeWhenFree } from "./held-files.ts";
 
 const MAX_DEPTH = 64;
-const RESERVED_DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
 
 /** Something that the library owns, named relative to one of its folders. */
 export interface OwnedTarget {
@@ -64,7 +64,7 @@ function isPlainRelativeName(name: string): boolean {
 
 function isFileName(id: string): boolean {
   const hasUnsafeCharacter = [...id].some((character) => character < " " || '"<>:/\\|?*'.includes(character));
-  return id !== "" && !hasUnsafeCharacter && !RESERVED_DEVICE.test(id);
+  return id !== "" && !hasUnsafeCharacter && !isDeviceName(id);
 }
 
 /** The path itself and every folder above it, up to the root. */

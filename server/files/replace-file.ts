@@ -20,7 +20,7 @@ export function replaceFile(path: string, content: string | Uint8Array, { mode =
 }
 
 /** Fails when there is a file already. */
-export function writeNewFile(path: string, content: string | Uint8Array, { mode = 0o666, durable = true } = {}): void {
+function writeNewFile(path: string, content: string | Uint8Array, { mode = 0o666, durable = true } = {}): void {
   const file = openSync(path, "wx", mode);
   try {
     writeFileSync(file, content);

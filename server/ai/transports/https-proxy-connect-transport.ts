@@ -10,7 +10,7 @@ import { headLength, readHttpAnswer, statusOf } from "./http-answer.ts";
 import { loginAt, proxyAddress } from "./proxy-address.ts";
 import { headersAmong, targetAddress, timeLimit } from "./request-parts.ts";
 
-export interface TunnelledRequest {
+interface TunnelledRequest {
   targetUrl: string;
   proxyUrl: string;
   headers?: Readonly<Record<string, string>>;

@@ -13,7 +13,7 @@ import { RequestTimeout, sendOnce } from "../../core/outbound-request.ts";
 import { headersAmong, targetAddress, timeLimit } from "./request-parts.ts";
 import { createSseDataParser, type ServerSentEvent, type SseBounds, type SseDataParser } from "./sse-data-parser.ts";
 
-export interface SseRequest {
+interface SseRequest {
   targetUrl: string;
   headers?: Readonly<Record<string, string>>;
   /** JSON. */

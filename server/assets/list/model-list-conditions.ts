@@ -25,7 +25,7 @@ interface Conditions {
 
 const DAY_MS = 86_400_000;
 const DAYS_OF_RANGE: Record<string, number> = { "1d": 1, "7d": 7, "30d": 30, "365d": 365 };
-const INBOX_STATES = ["active", "inbox", "ignored"];
+export const INBOX_STATES = ["active", "inbox", "ignored"];
 const ANALYSIS_STATES = ["pending", "processing", "done", "error"];
 const PREVIEW_STATES = ["pending", "done", "failed", "skipped_large"];
 const STORAGE_MODES = ["copy", "index", "managed", "external", "staged-download"];

@@ -9,6 +9,7 @@ import type { AssetServices } from "../../assets/asset-services.ts";
 import { listFileRows } from "../../assets/files/file-rows.ts";
 import { decideInboxAsset } from "../../assets/inbox.ts";
 import { askLibrary } from "../../assets/library-questions.ts";
+import { INBOX_STATES } from "../../assets/list/model-list-conditions.ts";
 import { readMainPath } from "../../assets/main-file.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
@@ -23,7 +24,6 @@ export interface AssetToolLibrary extends ChangeServices, Pick<AssetServices, "g
   schedulePreview: SchedulePreview;
 }
 
-const INBOX_STATES = ["active", "inbox", "ignored"];
 const ASSET_ID = { assetId: TEXT, id: TEXT };
 const ASSET_FILE = { assetId: TEXT, modelId: TEXT, id: TEXT, fileId: TEXT, force: BOOLEAN };
 

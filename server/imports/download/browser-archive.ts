@@ -2,6 +2,7 @@ import { lstat } from "node:fs/promises";
 import { extname } from "node:path";
 import { openLargeArchive, type StreamedEntry } from "../../files/archive-reader.ts";
 import { type ValidatedZipEntry, validateZipArchive } from "../../files/archive-safety.ts";
+import { isDeviceName } from "../../files/device-name.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { hashLocalFileContent } from "../../files/local-file-identity.ts";
 import { detectRemoteImageFormat } from "../../formats/file-signatures.ts";
@@ -30,7 +31,7 @@ const MAX_COVER_BYTES = 8 * 1024 * 1024;
 
 /** Names that not every disk takes, or takes for something else. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: they belong in no name
-const UNUSABLE_NAME = /[<>:"|?*\u0000-\u001f]|[. ]$|^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
+const UNUSABLE_NAME = /[<>:"|?*\u0000-\u001f]|[. ]$/;
 const NESTED_ARCHIVE = /\.(?:zip|7z|rar|tar|gz|bz2|xz|tgz)$/i;
 const REGULAR_FILE = 0x8000;
 const DIRECTORY = 0x4000;
@@ -95,7 +96,7 @@ function isAcceptable({ name, directory, expandedBytes, entry: { unixFileType } 
     isPlain &&
     !(directory && expandedBytes > 0) &&
     !NESTED_ARCHIVE.test(name) &&
-    !name.split("/").some((part) => UNUSABLE_NAME.test(part))
+    !name.split("/").some((part) => UNUSABLE_NAME.test(part) || isDeviceName(part))
   );
 }
 

@@ -53,7 +53,7 @@ export interface BrowserImport {
 }
 
 /** A file in the downloads folder. */
-export interface DownloadedFile {
+interface DownloadedFile {
   filename: string;
   path: string;
   size: number;

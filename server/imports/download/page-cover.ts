@@ -1,9 +1,10 @@
 import { open } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { join } from "node:path";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import { whenScanned } from "../../files/held-files.ts";
 import type { AtomicImportWriter } from "../../files/import-atomic-writer.ts";
 import { detectRemoteImageFormat } from "../../formats/file-signatures.ts";
+import { pictureExtension } from "../remote/remote-names.ts";
 
 interface CoverServices {
   DIRS: { covers: string };
@@ -14,7 +15,6 @@ const MAX_COVER_BYTES = 8 * 1024 * 1024;
 /** The user waits for the asset, which can do without. */
 const MAX_DURATION_MS = 10_000;
 const SIGNATURE_BYTES = 512;
-const COVER_EXTENSIONS = [".avif", ".gif", ".jpg", ".jpeg", ".png", ".webp"];
 /** A page may name any address as its picture, also one that only this computer can reach. */
 const OWN_NETWORK = /^(?:localhost$|\[?::1\]?$|10\.|127\.|192\.168\.|172\.(?:1[6-9]|2\d|3[01])\.)/;
 
@@ -27,7 +27,7 @@ export async function stagePageCover(
 ): Promise<string | null> {
   const url = safeBrowserCoverUrl(address);
   if (!url) return null;
-  const name = assetId + coverExtension(url);
+  const name = assetId + pictureExtension(url);
   const path = join(DIRS.covers, name);
   try {
     const staged = writer.stageFile(path);
@@ -59,11 +59,6 @@ function assertSafeBrowserCoverUrl(value: unknown): string {
   if (!/^https?:$/.test(url.protocol)) throw new Error("Cover URL must use HTTP(S).");
   if (OWN_NETWORK.test(url.hostname.toLowerCase())) throw new Error("Cover URL host is not allowed.");
   return url.href;
-}
-
-function coverExtension(url: string): string {
-  const extension = extname(new URL(url).pathname).toLowerCase();
-  return COVER_EXTENSIONS.includes(extension) ? extension : ".jpg";
 }
 
 /** A drawing made of text would be served under the name of a photo, and never show. */

@@ -14,7 +14,7 @@ import { eagleDisplayName, eagleText } from "./eagle-texts.ts";
 /** As much of an item as tells who it is. */
 type EagleItem = Pick<EagleEntry, "entryId" | "metadata">;
 
-export type EagleFailureCode = keyof typeof FAILURES;
+type EagleFailureCode = keyof typeof FAILURES;
 
 /** What became of one item. */
 export type EagleOutcome =

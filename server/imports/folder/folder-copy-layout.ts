@@ -1,4 +1,5 @@
 import { isAbsolute, join, relative, resolve } from "node:path";
+import { isDeviceName } from "../../files/device-name.ts";
 import { freeNameWithNumber } from "../../files/free-name.ts";
 import { shortenName } from "../../files/short-name.ts";
 
@@ -6,8 +7,6 @@ import { shortenName } from "../../files/short-name.ts";
 export const MAX_SEGMENT_LENGTH = 120;
 /** File systems take 255; the rest is room for a number. */
 const MAX_NAME_BYTES = 240;
-
-const RESERVED_DEVICE = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?:\.|$)/i;
 
 /**
  * The source that holds each managed path; one map for each unit. Managed paths are in lower case, since "Part.stl" and
@@ -62,7 +61,7 @@ export function sanitizeManagedSegment(
     // biome-ignore lint/suspicious/noControlCharactersInRegex: no volume of Windows takes them
     .replace(/[\u0000-\u001f<>:"/\\|?*]/g, "_");
   const name = withoutEndingDots(portable) || fallback;
-  const short = shortenName(RESERVED_DEVICE.test(name) ? `_${name}` : name, {
+  const short = shortenName(isDeviceName(name) ? `_${name}` : name, {
     maxLength,
     maxBytes: MAX_NAME_BYTES,
   });

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { extname, join, parse } from "node:path";
+import { join, parse } from "node:path";
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { oneAtATimeByKey } from "../../../common/one-at-a-time.ts";
@@ -11,12 +11,11 @@ import { findRelatedCollection } from "./related-collection.ts";
 import type { RemoteFileRequest, RemoteImportRequest } from "./remote-asset-request.ts";
 import { MAKERWORLD_PLUGIN, type RemoteAnswer, type RemoteCall } from "./remote-call.ts";
 import { type DownloadLibrary, describeRemoteFile, downloadPicture, downloadRemoteFile } from "./remote-download.ts";
-import { availableRemoteFilename, safeRemoteFilename } from "./remote-names.ts";
+import { availableRemoteFilename, pictureExtension, safeRemoteFilename } from "./remote-names.ts";
 
 type Library = FetchedLibrary & DownloadLibrary;
 type FileError = { id: string | null; code: "REMOTE_DOWNLOAD_FAILED" };
 
-const PICTURE_EXTENSIONS = [".avif", ".gif", ".jpg", ".jpeg", ".png", ".webp"];
 const MAX_FOLDER_LENGTH = 140;
 const MAX_FOLDER_PART_LENGTH = 48;
 
@@ -143,9 +142,4 @@ function nameFolder(pluginId: string, externalId: string, title: string): string
     parse(safeRemoteFilename(text, fallback)).name.slice(0, MAX_FOLDER_PART_LENGTH);
   const parts = [safeRemoteFilename(pluginId, "plugin"), shortStem(externalId, "asset"), shortStem(title, "asset")];
   return parts.join("_").slice(0, MAX_FOLDER_LENGTH);
-}
-
-function pictureExtension(url: string): string {
-  const extension = extname(new URL(url).pathname).toLowerCase();
-  return PICTURE_EXTENSIONS.includes(extension) ? extension : ".jpg";
 }

@@ -1,9 +1,10 @@
-import { join } from "node:path";
+import { extname, join } from "node:path";
+import { isDeviceName } from "../../files/device-name.ts";
 import { isPathTaken } from "../../files/import-atomic-writer.ts";
 
 const MAX_NAME_LENGTH = 160;
 const EXTENSION = /\.[A-Za-z0-9]{1,12}$/;
-const WINDOWS_DEVICE = /^(con|prn|aux|nul|com[1-9]|lpt[1-9])(\.|$)/i;
+const PICTURE_EXTENSIONS = [".avif", ".gif", ".jpg", ".jpeg", ".png", ".webp"];
 
 /** A name from outside in plain characters. It may be "." or "..", which name no file. */
 export function safeRemoteFilename(rawName: string, fallback = "file.bin"): string {
@@ -25,13 +26,19 @@ export function availableRemoteFilename(
   fallback: string,
 ): string {
   const safe = safeRemoteFilename(wanted, fallback).replace(/\.+$/, "") || fallback;
-  const name = WINDOWS_DEVICE.test(safe) ? shorten(`_${safe}`) : safe;
+  const name = isDeviceName(safe) ? shorten(`_${safe}`) : safe;
   let candidate = name;
   for (let number = 2; takenNames.has(candidate.toLowerCase()) || isPathTaken(join(folder, candidate)); number++) {
     candidate = shorten(name, `-${number}`);
   }
   takenNames.add(candidate.toLowerCase());
   return candidate;
+}
+
+/** What a picture from an address is stored as. */
+export function pictureExtension(url: string): string {
+  const extension = extname(new URL(url).pathname).toLowerCase();
+  return PICTURE_EXTENSIONS.includes(extension) ? extension : ".jpg";
 }
 
 export function isRemoteImageFilename(name: string): boolean {

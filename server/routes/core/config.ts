@@ -1,5 +1,6 @@
 import type { Express } from "express";
 import { requireInteractiveUser } from "../../access/caller.ts";
+import { LOCAL_OLLAMA } from "../../ai/llm.ts";
 import { prepareStorageFolder } from "../../assets/places/storage-folder.ts";
 import type { Settings } from "../../core/config.ts";
 import type { RouteContext } from "../../route-context.ts";
@@ -19,7 +20,6 @@ const CHANGEABLE_SETTINGS = [
   "crashReportsEnabled",
   "closeAction",
 ] as const;
-const LOCAL_OLLAMA = "http://localhost:11434";
 /** Stands for a key that is set; the key itself never leaves the server. */
 const HIDDEN_KEY = "***";
 

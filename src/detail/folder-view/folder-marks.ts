@@ -12,7 +12,6 @@ export function toggleMark(card: HTMLElement): void {
   updateFolderSelectionCount();
 }
 
-/** Marks these cards only. */
 export function markOnly(...cards: HTMLElement[]): void {
   const marked = new Set(cards);
   for (const card of allCards()) setMarked(card, marked.has(card));
