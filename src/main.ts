@@ -200,7 +200,7 @@ runInitStep("scrollPastNumbers", scrollPastNumbers);
 runInitStep("ignoreSecondClicks", ignoreSecondClicks);
 runInitStep("initIcons", initIcons);
 app.switchView("library");
-void app.fetchModels();
+const firstRead = app.fetchModels();
 window.addEventListener("qv:refresh-library", () => void app.fetchModels());
 runInitStep("initAutoCover", () => initAutoCover(app));
 scheduleAutoCovers(byId("main-content"));
@@ -215,7 +215,7 @@ reportFailedInitSteps();
 window.fetchModels = app.fetchModels;
 followInboxCount();
 window._switchToTimeline = () => app.switchView("timeline");
-followServerEvents(app);
+followServerEvents(app, firstRead);
 
 function bindSidebarButtons(): void {
   for (const id of ["sidebar-add-col-btn", "sidebar-add-smart-btn", "sb-add-bookmark-btn"]) {

@@ -1,6 +1,7 @@
+import { once } from "node:events";
 import { Agent, type IncomingMessage, request } from "node:http";
 import { json, text } from "node:stream/consumers";
-import { expect, onTestFinished, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
 import { Failure } from "../../common/failure.ts";
 import { serveRoutes } from "../../testing/served-app.ts";
 import { sentFile } from "./json-body.ts";
@@ -40,20 +41,35 @@ test("a package is left to its route as it is", async () => {
   expect(await text(await send(address + path, { "Content-Type": "application/octet-stream" }, "PK"))).toBe("PK");
 });
 
-test("when a route gives up amid a file, its connection still serves the next request", async () => {
+describe("when a route gives up amid a file", () => {
   const path = "/api/product-pack/upload";
-  const address = await serveRoutes((app) => {
-    app.post(path, async (req) => {
-      for await (const _piece of sentFile(req)) throw new Failure(507, "The disk is full.");
-    });
-  });
-  const agent = new Agent({ keepAlive: true, maxSockets: 1 });
-  onTestFinished(() => agent.destroy());
   const headers = { "Content-Type": "application/octet-stream" };
-  for (let round = 0; round < 2; round++) {
-    const answer = await send(address + path, headers, "x".repeat(500_000), agent);
-    expect([answer.statusCode, await json(answer)]).toEqual([507, { error: "The disk is full." }]);
-  }
+  const refuse = () =>
+    serveRoutes((app) => {
+      app.post(path, async (req) => {
+        for await (const _piece of sentFile(req)) throw new Failure(507, "The disk is full.");
+      });
+    });
+
+  test("its connection still serves the next request", async () => {
+    const address = await refuse();
+    const agent = new Agent({ keepAlive: true, maxSockets: 1 });
+    onTestFinished(() => agent.destroy());
+    for (let round = 0; round < 2; round++) {
+      const answer = await send(address + path, headers, "x".repeat(500_000), agent);
+      expect([answer.statusCode, await json(answer)]).toEqual([507, { error: "The disk is full." }]);
+    }
+  });
+
+  test("nobody has to send the rest of a large one", async () => {
+    const upload = request((await refuse()) + path, { method: "POST", headers });
+    upload.on("error", () => {}); // what is still being sent finds no reader
+    const sending = setInterval(() => upload.write("more"), 50);
+    onTestFinished(() => clearInterval(sending));
+    const [answer] = (await once(upload, "response")) as [IncomingMessage];
+    expect(answer.statusCode).toBe(507);
+    await once(answer.socket, "close");
+  });
 });
 
 function send(address: string, headers: Record<string, string>, body: string, agent?: Agent) {

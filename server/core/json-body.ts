@@ -1,7 +1,9 @@
-import express, { type Request, type RequestHandler } from "express";
+import express, { type Request, type RequestHandler, type Response } from "express";
 import { Failure } from "../../common/failure.ts";
 
 const MAX_JSON_BYTES = 50 * 1024 * 1024;
+/** How long the rest of a file is taken after its refusal. */
+const LONGEST_REST_MS = 1000;
 const PACKAGE_UPLOAD = "/api/product-pack/upload";
 const FILE_UPLOAD = /^\/api\/models\/[^/]+\/upload$/;
 
@@ -13,7 +15,8 @@ const notJson = () =>
 /** Reads what requests hold, and refuses what isn't JSON: its route would see an empty request, and report success. */
 export const readJsonBody: readonly RequestHandler[] = [
   express.json({ type: "application/json", limit: MAX_JSON_BYTES, strict: true, inflate: false }),
-  async (req, _res, next) => {
+  async (req, res, next) => {
+    if (isFile(req)) breakOffRefused(req, res);
     const isUnread = req.is("application/json") === false && !isFile(req);
     if (isUnread && !(await isEmpty(req))) throw notJson();
     req.body ??= {};
@@ -36,6 +39,15 @@ export async function* sentFile(req: Request): AsyncGenerator<Uint8Array> {
   } finally {
     req.resume();
   }
+}
+
+/** Browsers hear that a file is refused only when they have sent all of it, or can't: many gigabytes would take minutes. */
+function breakOffRefused(req: Request, res: Response): void {
+  res.once("finish", () => {
+    if (req.complete) return;
+    const timer = setTimeout(() => req.socket.destroy(), LONGEST_REST_MS);
+    req.once("close", () => clearTimeout(timer)); // the next request may be on its way
+  });
 }
 
 /** The headers don't always tell: some clients announce a body of unknown length, and send none. */

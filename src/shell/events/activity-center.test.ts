@@ -23,6 +23,20 @@ test("a job is listed from its announcement to its end", () => {
   expect(rows[0]?.textContent).toContain("<i>broken</i>");
 });
 
+test("a job that has ended while nobody listened isn't shown as running any more", async () => {
+  const jobs: Record<string, object> = {
+    "/api/tasks/8": { status: "done", error: null },
+    "/api/tasks/9": { status: "failed", error: "broken" },
+    "/api/tasks/10": { status: "running", error: null },
+  };
+  vi.stubGlobal("fetch", async (path: string) => Response.json(jobs[path]));
+  for (const jobId of [8, 9, 10]) eventStream.send({ type: "job.enqueued", payload: { jobId, type: "analyze_asset" } });
+  eventStream.open();
+  await vi.waitFor(() => expect(byId("activity-badge").textContent).toBe("1"));
+  const rows = [...byId("activity-list").querySelectorAll(".act")].slice(0, 3);
+  expect(rows.map(({ className }) => className)).toEqual(["act running", "act error", "act done"]);
+});
+
 test("the list opens on its button and closes on Escape or a click elsewhere, not on one inside", () => {
   byId("activity-btn").click();
   byId("activity-list").click();

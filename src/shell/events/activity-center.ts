@@ -1,12 +1,15 @@
+import { apiClient } from "../api.ts";
 import { byId, el } from "../element.ts";
 import { translate } from "../i18n.ts";
 import { icon } from "../icon-element.ts";
 import { closePopup, openPopup } from "../overlays/popup.ts";
 import { type ActivityEntry, libraryStore } from "../store.ts";
-import { type ServerEvent, subscribeEvents } from "./sse-bus.ts";
+import { type ServerEvent, subscribeEventStatus, subscribeEvents } from "./sse-bus.ts";
 
 const SHOWN_ROWS = 20;
 const MINUTE_MS = 60_000;
+/** How the ids of their rows begin. */
+const JOB_ROW = "job-";
 
 const STATUS_ICONS: Record<ActivityEntry["status"], string> = {
   running: "loader-circle",
@@ -33,6 +36,9 @@ export function initActivityCenter(): void {
   });
   libraryStore.on("activity:changed", renderActivityList);
   subscribeEvents(followJob);
+  subscribeEventStatus((status) => {
+    if (status === "connected") void catchUpOnJobs();
+  });
   renderActivityList();
 }
 
@@ -66,8 +72,19 @@ function followJob({ type, payload }: ServerEvent): void {
   if (end) libraryStore.updateActivity(id, end);
 }
 
+/** Some may have ended while the page didn't hear it, as when the computer slept. */
+async function catchUpOnJobs(): Promise<void> {
+  const running = libraryStore.agentActivities.filter(({ type, status }) => type === "job" && status === "running");
+  for (const { id } of running) {
+    const path = `/api/tasks/${encodeURIComponent(id.slice(JOB_ROW.length))}`;
+    const job = await apiClient.get<{ status: string; error: string | null }>(path).catch(() => null);
+    const end = job && endOfJob(`job.${job.status}`, job.error);
+    if (end) libraryStore.updateActivity(id, end);
+  }
+}
+
 function addJob(jobId: string, jobType: string): void {
-  const id = `job-${jobId}`;
+  const id = JOB_ROW + jobId;
   jobActivityIds.set(jobId, id);
   libraryStore.addActivity({
     id,

@@ -15,7 +15,7 @@ beforeAll(() => {
   subscribeEvents(() => {
     throw new Error("a subscriber that fails");
   });
-  followServerEvents({ fetchModels });
+  followServerEvents({ fetchModels }, Promise.resolve());
   eventStream.open();
 });
 beforeEach(() => {
@@ -61,16 +61,19 @@ test("comments and unreadable messages are ignored", () => {
   expect(passedOn).toEqual([]);
 });
 
-test("the library is fetched again once the stream stands: the first answer may be older", () => {
-  const fetchAgain = vi.fn(async () => {});
-  followServerEvents({ fetchModels: fetchAgain });
+test("the library is read again once the stream stands, but never in place of the first read", async () => {
+  const readAgain = vi.fn(async () => {});
+  let endFirstRead = () => {};
+  followServerEvents({ fetchModels: readAgain }, new Promise((end) => (endFirstRead = end)));
   eventStream.open();
-  vi.advanceTimersByTime(300);
-  expect(fetchAgain).toHaveBeenCalledTimes(1);
-  expect(fetchModels).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(readAgain).not.toHaveBeenCalled();
+  endFirstRead();
+  await vi.advanceTimersByTimeAsync(300);
+  expect(readAgain).toHaveBeenCalledTimes(1);
 });
 
-test("a dropped stream is opened again after 5 s, once, and the library is fetched again", () => {
+test("a dropped stream is opened again after 5 s, once, and the library is fetched again", async () => {
   const before = StandInEventSource.connections.length;
   const dropped = StandInEventSource.connections.at(-1);
   eventStream.drop();
@@ -82,6 +85,6 @@ test("a dropped stream is opened again after 5 s, once, and the library is fetch
   expect(StandInEventSource.connections).toHaveLength(before + 1);
   expect(fetchModels).not.toHaveBeenCalled();
   eventStream.open();
-  vi.advanceTimersByTime(300);
+  await vi.advanceTimersByTimeAsync(300);
   expect(fetchModels).toHaveBeenCalledTimes(1);
 });

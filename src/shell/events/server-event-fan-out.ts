@@ -7,8 +7,11 @@ const REFETCH_DELAY_MS = 300;
 /** What the views of assets follow. */
 const ASSET_EVENTS = ["model.updated", "model.created", "model.deleted", "model.batch_", "asset.product."];
 
-/** Keeps the library in step with the server, and passes events on to the views that follow them on the document. */
-export function followServerEvents({ fetchModels }: Pick<AppContext, "fetchModels">): void {
+/**
+ * Keeps the library in step with the server, and passes events on to the views that follow them on the document.
+ * `firstRead` ends when the page has read the library for the first time.
+ */
+export function followServerEvents({ fetchModels }: Pick<AppContext, "fetchModels">, firstRead: Promise<void>): void {
   let refetchTimer: ReturnType<typeof setTimeout> | undefined;
   let mayHaveMissed = true;
 
@@ -18,9 +21,9 @@ export function followServerEvents({ fetchModels }: Pick<AppContext, "fetchModel
     if (event.type.startsWith("workflow.")) passOn("sse:workflow", event);
     if (event.type.startsWith("agent.")) passOn("sse:agent", event);
   });
-  // The server doesn't repeat what it said while nobody listened. The first list is read before the stream stands.
+  // The server doesn't repeat what it said while nobody listened, as between the first read and the first connection.
   subscribeEventStatus((status) => {
-    if (status === "connected" && mayHaveMissed) refetchSoon();
+    if (status === "connected" && mayHaveMissed) void firstRead.then(refetchSoon); // sooner, its answer would be dropped
     mayHaveMissed = status === "disconnected";
   });
 

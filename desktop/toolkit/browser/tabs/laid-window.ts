@@ -35,7 +35,7 @@ export function layOver(
   let box: Rect | null = null;
   let corner = "";
   let hasKeyboard = false;
-  let isForgotten = false;
+  let isAway = false;
 
   write(window, "WM_TRANSIENT_FOR", "WINDOW", below);
   write(window, "_MOTIF_WM_HINTS", "_MOTIF_WM_HINTS", ...CLOSABLE_WITHOUT_FRAME);
@@ -48,8 +48,6 @@ export function layOver(
   const stopFollowing = screen.onEvent((event) => {
     // Some window managers tell a window of a move only at its end. The frame around it moves all the time.
     if (event.name === "ConfigureNotify") void follow();
-    // Once the window below has been hidden, its manager knows no more what belongs over it.
-    if (event.name === "UnmapNotify" && event.wid === below) isForgotten = true;
     // The browser takes the shape off whenever the window changes, as while it is new.
     if (event.name === "ShapeNotify" && event.window === window && event.x >= 0) stayHidden();
   });
@@ -58,6 +56,7 @@ export function layOver(
     hasKeyboard = name === "FocusIn";
     void leaveKeyboard();
   });
+  const stopHiding = screen.onHidden(below, hideAlong);
   client.ReparentWindow(window, screen.root, 0, 0);
   client.MapWindow(window);
   return { place, forget };
@@ -65,22 +64,28 @@ export function layOver(
   function forget(): void {
     stopFollowing();
     stopListening();
+    stopHiding();
+  }
+
+  /**
+   * Back from the tray, the window below is a new one to its manager, which has forgotten what belongs over it: this one
+   * has to come back as well, even if it was opened meanwhile.
+   */
+  function hideAlong(isBelowHidden: boolean): void {
+    if (!isAway) screen.hide(window);
+    isAway = isBelowHidden;
+    hasKeyboard = false; // not every manager lets it know
+    if (isAway) return;
+    write(window, "_NET_WM_USER_TIME", "CARDINAL", 0);
+    void screen.show(window);
   }
 
   function place(wanted: Rect | null): void {
     box = wanted;
     corner = "";
-    if (box && isForgotten) putAbove();
     if (box) void follow();
     else stayHidden();
     void leaveKeyboard();
-  }
-
-  /** Only then: it may bring both windows before those of other programs. */
-  function putAbove(): void {
-    isForgotten = false;
-    write(window, "WM_TRANSIENT_FOR", "WINDOW", below);
-    client.RaiseWindow(window);
   }
 
   /** Window managers like to give it to a new window, and to leave it with one that can't be seen any more. */

@@ -1,4 +1,5 @@
 /// <reference path="./x11.d.ts" />
+import { EventEmitter } from "node:events";
 import x11, { type ShapeExtension, type XClient, type XDisplay, type XEvent } from "x11";
 
 /** The X server whose screen shows the windows: theirs can be moved, shaped and watched there. */
@@ -23,6 +24,8 @@ export interface XScreen {
   hide(window: number): void;
   /** Brings it back as it was; by then its manager knows. */
   show(window: number): Promise<void>;
+  /** Tells when a window has been hidden, and when it comes back. */
+  onHidden(window: number, callback: (isHidden: boolean) => void): () => void;
   /** The corner of a window on the screen; null when the window has gone. */
   cornerOf(window: number): Promise<{ x: number; y: number } | null>;
   /** The window whose class contains a text, wherever its manager has put it. */
@@ -76,6 +79,7 @@ async function connect(): Promise<XScreen> {
   const callbacks = new Set<(event: XEvent) => void>();
   /** How the hidden windows were, such as maximised: their manager forgets it. */
   const hiddenStates = new Map<number, Promise<Buffer>>();
+  const hidden = new EventEmitter().setMaxListeners(0);
   client.on("event", (event) => {
     for (const callback of callbacks) callback(event);
   });
@@ -137,13 +141,19 @@ async function connect(): Promise<XScreen> {
       notice.writeUInt32LE(root, 4);
       notice.writeUInt32LE(window, 8);
       client.SendEvent(root, 0, x11.eventMask.SubstructureNotify | x11.eventMask.SubstructureRedirect, notice);
+      hidden.emit(String(window), true);
     },
     show: async (window) => {
       const state = await hiddenStates.get(window);
       hiddenStates.delete(window);
       if (state) client.ChangeProperty(0, window, atoms.get("_NET_WM_STATE")!, atoms.get("ATOM")!, 32, state);
       client.MapWindow(window);
+      if (state) hidden.emit(String(window), false);
       await read(window, "WM_STATE");
+    },
+    onHidden: (window, callback) => {
+      hidden.on(String(window), callback);
+      return () => hidden.off(String(window), callback);
     },
     cornerOf: (window) =>
       ask<{ destX: number; destY: number }>((answer) => client.TranslateCoordinates(window, root, 0, 0, answer)).then(

@@ -47,7 +47,6 @@ declare module "x11" {
     ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
     ConfigureWindow(window: number, values: { x: number; y: number; width: number; height: number }): void;
     ReparentWindow(window: number, parent: number, x: number, y: number): void;
-    RaiseWindow(window: number): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     SendEvent(to: number, propagate: number, eventMask: number, event: Buffer): void;
