@@ -1,19 +1,21 @@
 import type { Database } from "better-sqlite3";
 import { createJobRunner } from "../files/worker-jobs.ts";
+import type { WorkerQueueOptions } from "../files/worker-queue.ts";
 import { createLibraryAnswers, type LibraryAnswers } from "./library-answers.ts";
 import type { LibraryJobs } from "./library-worker.ts";
 
 type Question = keyof LibraryAnswers;
 type Input<Asked extends Question> = Parameters<LibraryAnswers[Asked]>;
-type Thread = ReturnType<typeof createThread>;
+type Thread = ReturnType<typeof createThreads>[number];
 type Answer<Asked extends Question> = ReturnType<LibraryAnswers[Asked]>;
 
 /** So many are looked through in a few milliseconds, which is less than it takes to ask a thread. */
 const MAX_ASSETS_READ_AT_ONCE = 5_000;
 /** Some thousand files. One asset alone may take longer than all others: each of its saved versions lists them once more. */
 const MAX_LIST_BYTES_READ_AT_ONCE = 1_000_000;
-/** They ask the disk for each file, which may take milliseconds every time. */
+/** They look for one file after the other, and a slow disk needs minutes for those of a large trash. */
 const ASKING_THE_DISK: readonly Question[] = ["findPlaceUsers", "listPurgedPlaces"];
+const DAY_MS = 86_400_000;
 
 /** A second thread answers short questions while the first is busy with a long one. */
 const THREADS = 2;
@@ -32,7 +34,7 @@ export async function askLibrary<Asked extends Question>(
 ): Promise<Answer<Asked>> {
   const library = openOnce(db);
   if (library.isQuick(question)) return library.answer(question, input);
-  return (await library.inThread((run) => run("answer", db.name, question, input))) as Answer<Asked>;
+  return (await library.inThread(question, (run) => run("answer", db.name, question, input))) as Answer<Asked>;
 }
 
 /** The same as JSON, for long answers: writing it would hold up the others, too. */
@@ -43,7 +45,7 @@ export async function askLibraryForJson<Asked extends Question>(
 ): Promise<Buffer> {
   const library = openOnce(db);
   if (library.isQuick(question)) return Buffer.from(JSON.stringify(library.answer(question, input)));
-  const { buffer } = await library.inThread((run) => run("answerAsJson", db.name, question, input));
+  const { buffer } = await library.inThread(question, (run) => run("answerAsJson", db.name, question, input));
   return Buffer.from(buffer);
 }
 
@@ -61,7 +63,8 @@ function openForQuestions(db: Database) {
     WHERE octet_length(files) > @bytes OR octet_length(versions) > @bytes
     LIMIT 1
   `);
-  const threads = Array.from({ length: THREADS }, createThread);
+  const threads = createThreads();
+  const patientThreads = createThreads({ timeoutMs: DAY_MS });
   return { isQuick, answer, inThread };
 
   function isQuick(question: Question): boolean {
@@ -75,8 +78,9 @@ function openForQuestions(db: Database) {
     return find(...input);
   }
 
-  async function inThread<Result>(work: (run: Thread["run"]) => Promise<Result>): Promise<Result> {
-    const leastBusy = threads.reduce((best, thread) => (thread.waiting < best.waiting ? thread : best));
+  async function inThread<Result>(question: Question, work: (run: Thread["run"]) => Promise<Result>): Promise<Result> {
+    const able = ASKING_THE_DISK.includes(question) ? patientThreads : threads;
+    const leastBusy = able.reduce((best, thread) => (thread.waiting < best.waiting ? thread : best));
     leastBusy.waiting++;
     try {
       return await work(leastBusy.run);
@@ -86,10 +90,13 @@ function openForQuestions(db: Database) {
   }
 }
 
-function createThread() {
-  const run = createJobRunner<LibraryJobs>("server/assets/library-worker", {
-    idleMs: KEPT_FOR_MS,
-    heapMib: HEAP_MIB,
+function createThreads(options?: Pick<WorkerQueueOptions, "timeoutMs">) {
+  return Array.from({ length: THREADS }, () => {
+    const run = createJobRunner<LibraryJobs>("server/assets/library-worker", {
+      idleMs: KEPT_FOR_MS,
+      heapMib: HEAP_MIB,
+      ...options,
+    });
+    return { run, waiting: 0 };
   });
-  return { run, waiting: 0 };
 }

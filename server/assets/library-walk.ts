@@ -8,12 +8,12 @@ const ROWS_AT_ONCE = 5000;
 /**
  * Visits the assets that meet a condition (SQL of the caller's own), one after the other, and lets others have their turn
  * again and again. Each is read right before its visit: as long as that doesn't wait, it changes the asset as it is.
- * Assets that come in meanwhile aren't visited.
+ * Assets that come in meanwhile aren't visited. A visit that asks the disk for each file gives way itself, too.
  */
 export async function forEachAsset(
   db: Database,
   condition: string,
-  visit: (asset: ModelRow) => unknown,
+  visit: (asset: ModelRow, giveWay: () => Promise<void>) => unknown,
   signal?: AbortSignal,
 ): Promise<void> {
   const lastRow = db.prepare<[], number | null>("SELECT MAX(rowid) FROM models").pluck().get() ?? 0;
@@ -26,15 +26,18 @@ export async function forEachAsset(
     `)
     .pluck();
   const readAsset = db.prepare<[string], ModelRow>(`SELECT * FROM models WHERE id = ? AND (${condition})`);
-  const giveWay = createTurnTaking();
+  const takeTurns = createTurnTaking();
   for (let row = 0; row < lastRow; row += ROWS_AT_ONCE) {
     await giveWay();
-    signal?.throwIfAborted();
     for (const id of findAssets.all(row, Math.min(row + ROWS_AT_ONCE, lastRow))) {
       await giveWay();
-      signal?.throwIfAborted();
       const asset = readAsset.get(id);
-      if (asset) await visit(asset);
+      if (asset) await visit(asset, giveWay);
     }
+  }
+
+  async function giveWay(): Promise<void> {
+    await takeTurns();
+    signal?.throwIfAborted();
   }
 }

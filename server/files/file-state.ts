@@ -32,8 +32,14 @@ export async function findWritten(
   });
 }
 
-export function readFileStates(paths: readonly string[]): Promise<(FileState | null)[]> {
-  return Promise.all(paths.map((path) => stat(path).then(stateOf, () => null)));
+/**
+ * One after the other: the system has few threads for work with files, which all of the program shares. A long list on a slow
+ * disk would take them all.
+ */
+export async function readFileStates(paths: readonly string[]): Promise<(FileState | null)[]> {
+  const states: (FileState | null)[] = [];
+  for (const path of paths) states.push(await stat(path).then(stateOf, () => null));
+  return states;
 }
 
 function stateOf({ size, mtimeMs, ctimeMs }: Stats): FileState {

@@ -1,5 +1,8 @@
+import files from "node:fs/promises";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { findRestless } from "./files-at-rest.ts";
+import { replaceCalls } from "../../testing/system-calls.ts";
+import { findRestless, waitForRest } from "./files-at-rest.ts";
 
 const times = [
   { when: "a second ago", ageMs: 1000, isRestless: true },
@@ -16,3 +19,18 @@ for (const { when, ageMs, isRestless } of times) {
     expect(findRestless(["old.stl", "gone.stl", "new.stl"], states)).toBe(isRestless ? "new.stl" : undefined);
   });
 }
+
+test("a long list of files leaves the system's four threads for files to others, too", async () => {
+  let underWay = 0;
+  let most = 0;
+  replaceCalls(files, {
+    async stat() {
+      most = Math.max(most, ++underWay);
+      await nextTurn();
+      underWay--;
+      return { size: 1, mtimeMs: 0, ctimeMs: 0 };
+    },
+  });
+  await waitForRest(Array.from({ length: 20 }, (_, index) => `${index}.stl`));
+  expect(most).toBeLessThan(4);
+});

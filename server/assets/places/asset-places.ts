@@ -54,17 +54,18 @@ export function placesOfPictures(
 
 /**
  * The paths of everything that an asset lists, the user's own files included. Where a file lies is only looked for when one
- * of its places matters to the caller: on a slow disk that takes long.
+ * of its places matters to the caller, and only when its turn comes: on a slow disk that takes long.
  */
-export function usedFiles(
+export function* usedFiles(
   DIRS: LibraryFolders,
   { folder, cover, images, files }: Pick<ModelRow, "folder" | "cover" | "images" | "files">,
   matters?: (path: string) => boolean,
-): string[] {
-  return [
-    ...placesOfPictures(DIRS, { folder, cover, images }).map(pathOfPlace),
-    ...readEntries(files).flatMap((entry) => pathOfEntry(DIRS, folder, entry, matters) ?? []),
-  ];
+): Generator<string> {
+  for (const place of placesOfPictures(DIRS, { folder, cover, images })) yield pathOfPlace(place);
+  for (const entry of readEntries(files)) {
+    const path = pathOfEntry(DIRS, folder, entry, matters);
+    if (path) yield path;
+  }
 }
 
 /**

@@ -16,9 +16,12 @@ export async function collectFileUsers(
   const listRows = db
     .prepare<[string], string>("SELECT localName FROM model_files WHERE modelId = ? AND localName <> ''")
     .pluck();
-  const noteFiles = (asset: ModelRow) => {
-    const rowPaths = listRows.all(asset.id).map((localName) => pathOfRow(DIRS, localName));
-    for (const path of [...usedFiles(DIRS, asset), ...rowPaths]) addFileUser(users, path, asset.id);
+  const noteFiles = async (asset: ModelRow, giveWay: () => Promise<void>) => {
+    for (const localName of listRows.all(asset.id)) addFileUser(users, pathOfRow(DIRS, localName), asset.id);
+    for (const path of usedFiles(DIRS, asset)) {
+      addFileUser(users, path, asset.id);
+      await giveWay();
+    }
   };
   await forEachAsset(db, "TRUE", noteFiles, signal);
   return users;

@@ -26,3 +26,16 @@ export function findManagedFiles(dirs: { downloads: string }, asset: FiledAsset)
   const paths = managedEntries(asset).map((entry) => findOwnFile(dirs, asset, entry));
   return paths.every((path) => path !== null) ? paths : null;
 }
+
+/** Whether all of these files are there. Gives way before each: an asset may have thousands, on a slow disk. */
+export async function hasManagedFiles(
+  dirs: { downloads: string },
+  asset: FiledAsset,
+  giveWay: () => Promise<void>,
+): Promise<boolean> {
+  for (const entry of managedEntries(asset)) {
+    await giveWay();
+    if (!findOwnFile(dirs, asset, entry)) return false;
+  }
+  return true;
+}

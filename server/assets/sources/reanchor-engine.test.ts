@@ -1,11 +1,12 @@
 import { createHash } from "node:crypto";
-import { mkdirSync, readdirSync, renameSync } from "node:fs";
+import fs, { mkdirSync, readdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { openAssetLibrary } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { replaceCalls } from "../../../testing/system-calls.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { purgeAssets } from "../trash/asset-purge.ts";
 import { forceReanchorScan, initReanchorEngine } from "./reanchor-engine.ts";
@@ -245,6 +246,41 @@ test("a reorganised library is found again while requests are answered", async (
   stop();
   // A search that keeps the event loop to itself makes everybody wait for nearly all of it.
   expect(longestWait).toBeLessThan((lastTurn - start) / 2);
+});
+
+test("a project on a slow disk keeps nobody waiting, and may lose a file while it is checked", async () => {
+  const library = openLibrary();
+  const { db, events } = library;
+  const names = Array.from({ length: 20 }, (_, index) => `${index}.stl`);
+  const paths = new Set(names.map((name) => library.put(name)));
+  addAsset(db, { id: "a", files: [...names, "deleted.stl"].map(file) });
+  let turns = 0;
+  const takeTurn = () => {
+    if (turns++ === 0) db.prepare("UPDATE models SET files = ?").run(JSON.stringify(names.map(file)));
+  };
+  const { existsSync } = fs;
+  replaceCalls(fs, {
+    existsSync(path: string) {
+      if (paths.has(path)) {
+        setImmediate(takeTurn);
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);
+      }
+      return existsSync(path);
+    },
+  });
+  await forceReanchorScan(library);
+  expect(turns).toBeGreaterThanOrEqual(names.length - 1);
+  expect(events).toEqual([]);
+});
+
+test("nothing counts as missing while the whole disk is unplugged", async () => {
+  const library = openLibrary();
+  const { db, DIRS, events } = library;
+  library.put("a.stl");
+  addAsset(db, { id: "a", files: [file("a.stl")] });
+  renameSync(DIRS.downloads, `${DIRS.downloads} elsewhere`);
+  await forceReanchorScan(library);
+  expect([library.stateOf("a").version, events]).toEqual([1, []]);
 });
 
 test("the engine stops in the middle of its work", async () => {

@@ -54,7 +54,8 @@ export async function readBrowserDownloadArchive(path: string): Promise<BrowserA
   const archiveSha256 = await hashLocalFileContent(path);
   const inspection = await inspectBrowserDownloadArchive(path);
   const after = await lstat(path);
-  const isUnchanged = (["dev", "ino", "size", "mtimeMs"] as const).every((fact) => before[fact] === after[fact]);
+  // Its number tells nothing: exFAT and FAT give a file another one once the system has forgotten it.
+  const isUnchanged = (["dev", "size", "mtimeMs"] as const).every((fact) => before[fact] === after[fact]);
   refuseUnless(isUnchanged && archiveSha256 !== null);
   return { ...inspection, archiveSha256: archiveSha256! };
 }
