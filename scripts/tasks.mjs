@@ -1,7 +1,6 @@
 // One command each for a fresh clone: installs what is missing, builds what is stale, then starts or tests.
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { once } from "node:events";
 import {
   copyFileSync,
   existsSync,
@@ -14,28 +13,34 @@ import {
   writeFileSync,
 } from "node:fs";
 import { rm } from "node:fs/promises";
-import { createServer } from "node:net";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import { setTimeout } from "node:timers/promises";
+import { takeBuildTurn } from "./build-turn.mjs";
 import { gatherDocuments } from "./gather-documents.mjs";
+import { inOurLanguage } from "./in-our-language.mjs";
 import { prepareTestPrograms } from "./test-programs.mjs";
 
 process.chdir(join(import.meta.dirname, ".."));
+delete process.env.NODE_ENV; // the user's own, or npm's, which sets it for `omit=dev`: with "production" no test of the page runs
 // npm hands a signal to its shell only, which ends without telling us: end when it is gone
 const shell = process.ppid;
 const watch = () => process.ppid === shell || process.kill(process.pid, "SIGTERM");
 if (process.env.npm_lifecycle_event) setInterval(watch, 250).unref();
 const platform = `${process.platform}-${process.arch}-node${process.versions.modules}`;
 
-/** @param {string} file @param {string[]} args */
-function run(file, args) {
+/**
+ * What ends this process ends the program, too. One that would go on when asked to stop has to be killed.
+ * @param {string} file @param {string[]} args @param {{ mustBeKilled?: boolean }} [options]
+ */
+function run(file, args, { mustBeKilled = false } = {}) {
   return new Promise((done, fail) => {
     const child = spawn(file, args, { stdio: "inherit" });
-    // Asked to stop, `npm ci` still installs everything, and the next start would meet it there: it has to be killed.
-    const isInstall = args.includes("--ignore-scripts");
-    const signals = isInstall ? ["SIGTERM", "SIGINT", "SIGHUP"] : ["SIGTERM"];
-    const stop = () => child.kill(isInstall ? "SIGKILL" : "SIGTERM");
+    /** @type {NodeJS.Signals[]} */
+    const signals = mustBeKilled ? ["SIGTERM", "SIGINT", "SIGHUP"] : ["SIGTERM"];
+    const stop = (/** @type {NodeJS.Signals} */ signal) => {
+      child.kill(mustBeKilled ? "SIGKILL" : signal);
+      if (mustBeKilled) process.kill(process.pid, signal);
+    };
     for (const signal of signals) process.once(signal, stop);
     child.on("error", fail);
     child.on("close", (code, signal) => {
@@ -49,56 +54,53 @@ function run(file, args) {
 const node = (/** @type {string[]} */ ...args) => run(process.execPath, args);
 const readKey = (/** @type {string} */ file) => (existsSync(file) ? readFileSync(file, "utf8") : "");
 
-/** npm as a script of its own, so that no shell is needed on Windows. */
-function npm(/** @type {string[]} */ ...args) {
-  const cli = process.env.npm_execpath ?? join(dirname(process.execPath), "node_modules/npm/bin/npm-cli.js");
-  return existsSync(cli) ? node(cli, ...args) : run("npm", args);
-}
-
-/** @param {string} en @param {string} zh */
-const inOurLanguage = (en, zh) => (Intl.DateTimeFormat().resolvedOptions().locale.startsWith("zh") ? zh : en);
-
 /**
- * Two starts at once would take each other's files away, so the later one waits. The name that it waits for is free when
- * its holder ends, however that happens. A Mac knows no such names, and goes without.
+ * npm as a script of its own, so that no shell is needed on Windows.
+ * @param {string[]} args @param {{ mustBeKilled?: boolean }} [options]
  */
-async function takeTurn() {
-  const name = `plivora-build-${createHash("sha256").update(process.cwd()).digest("hex")}`;
-  const address = process.platform === "win32" ? `\\\\.\\pipe\\${name}` : `\0${name}`;
-  const turn = createServer().unref();
-  const isTaken = () =>
-    once(turn.listen(address), "listening").then(
-      () => false,
-      ({ code }) => code === "EADDRINUSE",
-    );
-  if (await isTaken()) {
-    console.log(
+async function npm(args, options) {
+  const beside = join(dirname(process.execPath), "node_modules/npm/bin/npm-cli.js");
+  // whoever types `yarn start` or `pnpm start` has another program in this variable
+  const cli = [process.env.npm_execpath, beside].find((path) => path?.endsWith("npm-cli.js") && existsSync(path));
+  const whole = [...args, ...DESPITE_SETTINGS];
+  try {
+    await (cli ? run(process.execPath, [cli, ...whole], options) : run("npm", whole, options));
+  } catch (failure) {
+    console.error(
       inOurLanguage(
-        "Waiting for another start that is at work in this folder. If it hangs, end it.",
-        "正在等待此文件夹中的另一次启动完成。如果它没有响应，请结束它。",
+        "Plivora could not be installed; the reason stands above. Make sure that you are online, that this folder lies on your computer's own disk and that no Plivora is running, then start again.",
+        "Plivora 安装失败，原因见上文。请确认网络已连接、此文件夹位于本机磁盘上且没有正在运行的 Plivora，然后重新启动。",
       ),
     );
-    while (await isTaken()) await setTimeout(500);
+    throw failure;
   }
-  return turn;
 }
+
+/** The user's own settings of npm may leave out what the program needs, or put it elsewhere. */
+const DESPITE_SETTINGS = ["--include=dev", "--include=optional", "--no-global", "--bin-links", "--no-engine-strict"];
 
 /** A new Node.js needs only SQLite anew: without a network, `npm ci` would take away what the former one runs with. */
 async function install() {
-  const system = `${process.platform}-${process.arch}`;
-  const hash = createHash("sha256").update(system).update(readFileSync("package-lock.json")).digest("hex");
-  const all = ["--include=dev", "--include=optional"]; // whatever the user's own settings leave out
-  const quiet = ["--no-audit", "--no-fund"];
-  await unlessDone("node_modules/.installed", hash, () => npm("ci", "--ignore-scripts", ...all, ...quiet));
-  await unlessDone("node_modules/.sqlite", platform, placeSqlite);
+  await unlessDone("node_modules/.installed", installedKey, () =>
+    // it goes on installing when asked to stop, and the next start would meet it there
+    npm(["ci", "--ignore-scripts", "--prefer-offline", "--no-audit", "--no-fund"], { mustBeKilled: true }),
+  );
+  await unlessDone("node_modules/better-sqlite3/build/.platform", () => platform, placeSqlite);
 }
 
-/** @param {string} file @param {string} key @param {() => Promise<unknown>} work */
+/** Also changes when somebody has added or removed packages by hand: npm keeps a list of those that lie there. */
+function installedKey() {
+  const hash = createHash("sha256").update(`${process.platform}-${process.arch}`);
+  for (const file of ["package-lock.json", "node_modules/.package-lock.json"]) hash.update(readKey(file));
+  return hash.digest("hex");
+}
+
+/** @param {string} file @param {() => string} key @param {() => Promise<unknown>} work */
 async function unlessDone(file, key, work) {
-  if (readKey(file) === key) return;
-  await rm(file, { force: true });
+  if (readKey(file) === key()) return;
+  await rm(file, { force: true }); // first, so that work which is cut off is done again
   await work();
-  writeFileSync(file, key);
+  writeFileSync(file, key());
 }
 
 /** The one native package that is downloaded or compiled (about a minute); its binary is kept per user for the next install. */
@@ -118,7 +120,7 @@ async function placeSqlite() {
       unlinkSync(kept); // it doesn't fit this system
     }
   }
-  await npm("rebuild", "--ignore-scripts=false", "better-sqlite3");
+  await npm(["rebuild", "--ignore-scripts=false", "better-sqlite3"]);
   try {
     mkdirSync(cache, { recursive: true });
     copyFileSync(built, `${kept}.${process.pid}`);
@@ -149,9 +151,18 @@ function sourcesKey() {
   return hash.digest("hex");
 }
 
+/** Vite takes both signs for the end of a path. What has been built runs there all the same. */
+function refuseUnfitFolder() {
+  const folder = process.cwd();
+  if (!/[#?]/.test(folder)) return;
+  if (readKey("node_modules/.installed") === installedKey() && readKey("dist/.built") === sourcesKey()) return;
+  throw inOurLanguage(
+    `Plivora can't be built in a folder with "#" or "?" in its path. Rename or move it, then start again: ${folder}`,
+    `路径中含有“#”或“?”时无法构建 Plivora。请重命名或移动该文件夹，然后重新启动：${folder}`,
+  );
+}
+
 async function build() {
-  const key = sourcesKey();
-  if (readKey("dist/.built") === key) return;
   // A module that was removed must not live on here. `rmSync` would overlook it on Windows, if the path has a "ü".
   await rm("dist", { recursive: true, force: true, maxRetries: 5 });
   await Promise.all([
@@ -162,7 +173,6 @@ async function build() {
   gatherDocuments();
   await node("scripts/build-plugins.mjs");
   await node("scripts/write-build-manifest.mjs");
-  writeFileSync("dist/.built", key);
 }
 
 const compile = (/** @type {string} */ part) => node("node_modules/typescript/bin/tsc", "-p", `tsconfig.${part}.json`);
@@ -175,23 +185,18 @@ async function check() {
 const [task, ...rest] = process.argv.slice(2);
 let testing = false;
 try {
-  if (/[#?]/.test(process.cwd()) && readKey("dist/.built") !== sourcesKey()) {
-    throw inOurLanguage(
-      `Plivora can't be built in a folder with "#" or "?" in its path. Rename or move it, then start again: ${process.cwd()}`,
-      `路径中含有“#”或“?”时无法构建 Plivora。请重命名或移动该文件夹，然后重新启动：${process.cwd()}`,
-    );
-  }
-  const turn = await takeTurn();
+  refuseUnfitFolder();
+  const turn = await takeBuildTurn();
   await install();
   if (task === "check") await check();
-  await build();
+  const key = sourcesKey(); // before the build: what is saved during it may have come too late
+  await unlessDone("dist/.built", () => key, build);
   turn.close();
   if (task === "start" || task === "server") {
     // The user's library never lies in the clone, where a build or a clean-up could take it away.
     const { userDataFolder } = await import("../dist/server/core/user-data-folder.js");
     process.env.PLIVORA_DATA_DIR ||= userDataFolder();
-    // Else the server obeys any page on the port of our development server, which other web projects use, too. Not
-    // sooner: npm leaves out what the build needs when it is set.
+    // Else the server obeys any page on the port of our development server, which other web projects use, too.
     process.env.NODE_ENV = "production";
     await import(task === "start" ? "../dist/desktop/main.js" : "../dist/server/main.js");
   }

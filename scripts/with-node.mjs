@@ -24,7 +24,7 @@ function findNode(/** @type {string} */ wanted) {
   if (wanted === "newest") return fetchSupportedNode("latest");
   if (wanted !== "oldest") return fetchNode(wanted).path;
   const { engines } = JSON.parse(readFileSync(join(import.meta.dirname, "../package.json"), "utf8"));
-  return fetchNode(`${engines.node.replace(">=", "")}.0`).path;
+  return fetchNode(engines.node.match(/[\d.]+/)[0]).path;
 }
 
 /** A new version gets its long-term support half a year later: until then it's the one before. */

@@ -1,0 +1,45 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
+import { expect, test } from "vitest";
+
+const folder = mkdtempSync(join(tmpdir(), "build-turn-"));
+const module = pathToFileURL("scripts/build-turn.mjs");
+
+/** A start that says "mine" as soon as it may build, and ends when it is told to. */
+function start(): ChildProcess & { nextLine(): Promise<string> } {
+  const script = `
+    import { takeBuildTurn } from "${module}";
+    const turn = await takeBuildTurn();
+    console.log("mine");
+    process.stdin.once("data", () => turn.close(() => process.exit()));`;
+  const child = spawn(process.execPath, ["--input-type=module", "-e", script], {
+    stdio: ["pipe", "pipe", "inherit"],
+    cwd: folder,
+    env: { ...process.env, LC_ALL: "C" },
+  });
+  return Object.assign(child, { nextLine: async () => String((await once(child.stdout!, "data"))[0]).trim() });
+}
+
+test("one start at a time builds, also after one that was killed", async () => {
+  const killed = start();
+  expect(await killed.nextLine()).toBe("mine");
+  killed.kill("SIGKILL");
+  await once(killed, "close");
+
+  // both find what the killed one has left
+  const both = [start(), start()].map((child) => child.nextLine().then((line) => ({ child, line })));
+  const [one, other] = await Promise.all(both);
+  const [first, second] = one!.line === "mine" ? [one!, other!] : [other!, one!];
+  expect(first.line).toBe("mine");
+  expect(second.line).toMatch(/^Plivora is being installed by another start/);
+
+  const turn = second.child.nextLine();
+  first.child.stdin!.write("end");
+  expect(await turn).toBe("mine");
+  second.child.stdin!.write("end");
+  await once(second.child, "close");
+});
