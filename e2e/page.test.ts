@@ -83,6 +83,11 @@ test("a comma in a number field is the decimal one, typed or pasted, unless it p
   await price.press("ArrowUp");
   expect(await price.inputValue()).toBe("1234.01");
 
+  await price.fill("");
+  await price.pressSequentially("1,234");
+  await price.press("Backspace");
+  expect(await price.inputValue()).toBe("123");
+
   for (const [key, value] of [
     ["Backspace", "1235"],
     ["Home", "51234"],

@@ -196,6 +196,21 @@ test("what was worked on since an export is told, whatever the clock said then",
   expect((await listReplaced())?.sort()).toEqual(["a.stl", "b.stl"]);
 });
 
+test("an export by an earlier release, which left its files the times at which they were copied, tells the same", async () => {
+  const { asset, folders } = await openExporter();
+  asset("Cube", { "a.stl": "newer", "b.stl": "newer" });
+  const folder = createTestFolder();
+  const exported = ["a.stl", "b.stl"].map((name) => [name, join(folders.downloads, "Cube", name)] as const);
+  for (const [name] of exported) putFile(join(folder, name), "exported");
+  const generatedAt = new Date(Date.now() + 1000);
+  const manifest = JSON.stringify({ schema: "com.plivora.export-manifest", generatedAt });
+  utimesSync(putFile(join(folder, "plivora-export.json"), manifest), generatedAt, generatedAt);
+  expect(await EXPORT_JOBS.listReplacedFiles(folder, exported)).toEqual([]);
+  const later = new Date(Date.now() + 60_000);
+  utimesSync(join(folder, "b.stl"), later, later);
+  expect(await EXPORT_JOBS.listReplacedFiles(folder, exported)).toEqual(["b.stl"]);
+});
+
 test("the whole export is on the disk before it takes the place of an older one, unless it is cancelled", async () => {
   const settle = vi.fn(settleOnDisk);
   const { asset, exportAssets, whenBegun, call, chosen, listChosen } = await openExporter(settle);

@@ -16,7 +16,8 @@ export type ExportedContent = readonly (readonly [outputPath: string, path: stri
  * to the last byte.
  */
 export async function listReplacedFiles(folder: string, exported: ExportedContent): Promise<string[] | null> {
-  if (!lstatSync(folder, { throwIfNoEntry: false })?.isDirectory()) return null;
+  const found = lstatSync(folder, { throwIfNoEntry: false });
+  if (!found?.isDirectory()) return null;
   const exportedAt = readExportTime(folder);
   const sources = new Map(exported);
   const replaced: string[] = [];
@@ -24,7 +25,7 @@ export async function listReplacedFiles(folder: string, exported: ExportedConten
     const path = join(folder, name);
     const source = sources.get(name);
     const isFromExport =
-      exportedAt !== null && (name === EXPORT_MANIFEST || (source && lstatSync(path).mtimeMs === exportedAt));
+      exportedAt !== null && (name === EXPORT_MANIFEST || (source && isUntouched(path, found.birthtimeMs, exportedAt)));
     if (isFromExport || (source && lstatSync(path).isFile() && (await haveSameContent(path, source)))) continue;
     if (exportedAt === null) return null;
     replaced.push(name); // the user's own, or worked on since it was exported
@@ -33,14 +34,14 @@ export async function listReplacedFiles(folder: string, exported: ExportedConten
 }
 
 /**
- * Gives the files of an export the time of its manifest, whatever the clock says: one that has another time later was worked
- * on since. Later or earlier, that would tell nothing once the clock has been set right, or the disk has another zone's time.
+ * Gives all files of an export the time that its manifest tells: one with any other time has been worked on since. To ask for a
+ * later time isn't enough, since the clock may have been ahead during the export.
  */
 export function dateExport(folder: string, names: readonly string[], exportedAt: Date): void {
   try {
     for (const name of [...names, EXPORT_MANIFEST]) utimesSync(join(folder, name), exportedAt, exportedAt);
   } catch {
-    // Some network disks keep their own times. The user then hears of all files that a later export changes.
+    // Some network disks keep their own times. The files then have those of their copying, as in exports of earlier releases.
   }
 }
 
@@ -56,6 +57,16 @@ function readExportTime(folder: string): number | null {
   if (schema !== EXPORT_MANIFEST_SCHEMA) return null;
   const isOriginal = Math.abs(manifest.mtimeMs - Date.parse(String(generatedAt))) <= LONGEST_STEP_MS;
   return isOriginal ? manifest.mtimeMs : Number.NaN;
+}
+
+/** Earlier releases left each file the time at which it was copied, which lies between those of the folder and the manifest. */
+function isUntouched(path: string, folderMadeAt: number, exportedAt: number): boolean {
+  const { mtimeMs, ctimeMs } = lstatSync(path);
+  if (mtimeMs === exportedAt) return true;
+  // A file that is moved here from elsewhere brings its old time along, but not that of its last change of place.
+  const changedAt = Math.max(mtimeMs, ctimeMs);
+  const isKnown = folderMadeAt > 0; // not every disk keeps it
+  return isKnown && folderMadeAt - LONGEST_STEP_MS <= changedAt && changedAt <= exportedAt;
 }
 
 /** All that isn't a folder, by its relative name. What an operating system adds by itself is left out. */

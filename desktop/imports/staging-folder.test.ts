@@ -23,6 +23,8 @@ const places = [
   { when: "the memory hardly feels them", copies: 1, temp: 4, data: 50, place: "temp" },
   { when: "they would fill the memory", copies: 3, temp: 4, data: 50, place: "data" },
   { when: "the memory can't hold them", copies: 9, temp: 4, data: 50, place: "data" },
+  { when: "the library's disk has no room for them twice", copies: 5, temp: 8, data: 9, place: "temp" },
+  { when: "only the library's disk can hold them", copies: 5, temp: 4, data: 9, place: "data" },
   { when: "the library's disk is full", copies: 3, temp: 4, data: 0, place: "temp" },
 ] as const;
 for (const { when, copies, place, ...free } of places) {

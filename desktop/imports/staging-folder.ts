@@ -50,13 +50,14 @@ export async function createStaging(
 }
 
 /**
- * Copies wait in the temporary folder when they take at most half of its room, which may be memory, and otherwise where more
- * is free. Null when they fit nowhere.
+ * The temporary folder may be memory, which copies never fill while there is another place. Beside the library there has to be
+ * room for them twice, since the import makes its own. Null when they fit nowhere.
  */
 function chooseStagingPlace(bytes: number, free: Record<keyof StagingPlaces, number>): keyof StagingPlaces | null {
   if (bytes <= free.temp / 2) return "temp";
-  const roomier = free.data > free.temp ? "data" : "temp";
-  return bytes <= free[roomier] ? roomier : null;
+  if (bytes <= free.data / 2) return "data";
+  if (bytes <= free.temp) return "temp";
+  return bytes <= free.data ? "data" : null; // the files of the library may lie on another disk
 }
 
 /** What can't be removed now goes at the next start. */

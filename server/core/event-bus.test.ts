@@ -23,9 +23,22 @@ test("subscribers of everything hear an event first, then those of its type, als
 test("events that were stored while the clock was ahead don't pass for newer than what happens after the next start", () => {
   const db = openTestLibrary();
   onTestFinished(() => void db.close());
-  db.exec("INSERT INTO events (ts, type) VALUES ('2999-01-01T00:00:00.000Z', 'model.created')");
+  db.exec(`
+    INSERT INTO events (ts, type)
+    VALUES ('2020-01-01T00:00:00.000Z', 'model.updated'), ('2999-01-01T00:00:00.000Z', 'model.created')
+  `);
   createEmitEvent({ db, bus: createEventBus() })("model.deleted");
-  expect(listEvents(db, { limit: 2 }).map(({ type }) => type)).toEqual(["model.deleted", "model.created"]);
+  const types = listEvents(db, { limit: 3 }).map(({ type }) => type);
+  expect(types).toEqual(["model.deleted", "model.created", "model.updated"]);
+});
+
+test("a start with a clock that is years behind leaves all events their times", () => {
+  const db = openTestLibrary();
+  onTestFinished(() => void db.close());
+  const times = ["2998-01-01T00:00:00.000Z", "2999-01-01T00:00:00.000Z"];
+  for (const ts of times) db.prepare("INSERT INTO events (ts, type) VALUES (?, 'model.created')").run(ts);
+  createEmitEvent({ db, bus: createEventBus() });
+  expect(db.prepare("SELECT ts FROM events ORDER BY id").pluck().all()).toEqual(times);
 });
 
 test("every 200th stored event cuts the table to its 5000 newest", () => {

@@ -73,11 +73,15 @@ export function eventsAfter(db: Database, lastEventId: string) {
 
 /**
  * Events that were stored while the clock was ahead would pass for the newest until then: whoever has heard of them would
- * hear of no others, which would also be the first to be deleted.
+ * hear of no others, which would also be the first to be deleted. When all events are of the future, it's today's clock that is
+ * wrong: with an empty battery, many computers start in some earlier year.
  */
 function bringBackFromFuture(db: Database): void {
   try {
-    db.prepare("UPDATE events SET ts = @now WHERE ts > @now").run({ now: new Date().toISOString() });
+    db.prepare(`
+      UPDATE events SET ts = @now
+      WHERE ts > @now AND (SELECT min(ts) FROM events) <= @now
+    `).run({ now: new Date().toISOString() });
   } catch {
     // The disk is full: the next start tries again.
   }

@@ -28,7 +28,10 @@ export function acceptDecimalCommas(): void {
       typed = { text: field.value, number: field.value }; // if the cursor isn't behind that, the next key notices
     }
     if (added) readAnew(event, field, typed.text + added);
-    else if (typed.text && inputType === "deleteContentBackward") readAnew(event, field, typed.text.slice(0, -1));
+    else if (typed.text && inputType === "deleteContentBackward") {
+      // Where the field shows "1234" for "1.234", its last digit is to go, and not to leave "1.23".
+      readAnew(event, field, (typed.number.includes(".") ? typed.text : typed.number).slice(0, -1));
+    }
   });
   document.addEventListener("keydown", ({ key, ctrlKey, metaKey }) => {
     if (ctrlKey || metaKey || LEAVING_KEYS.has(key)) typed = NOTHING;

@@ -534,7 +534,7 @@ test("an import that breaks as a whole ends as failed, and the folder can be imp
 test("progress is told after the first unit and every twentieth", async () => {
   const { events, put, importFolder } = await startImports();
   for (let number = 0; number < 45; number++) put(`part ${number}.txt`);
-  vi.spyOn(Date, "now").mockReturnValue(1_000_000);
+  vi.spyOn(performance, "now").mockReturnValue(1_000_000);
   onTestFinished(() => void vi.restoreAllMocks());
   await importFolder();
   const reports = events.filter(([type]) => type === "import.progress");
