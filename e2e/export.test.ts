@@ -40,5 +40,11 @@ test("an asset is exported with the keyboard alone, and the focus comes back to 
   await page.getByRole("button", { name: "Show in Folder" }).waitFor();
   expect(await page.evaluate("started")).toMatchObject([{ conflictPolicy: "rename", includeMetadataManifest: false }]);
   expect(await card.evaluate((element) => element.contains(document.activeElement))).toBe(true);
+
+  const result = page.locator("#export-progress-panel");
+  await page.locator("#browse-btn").dispatchEvent("click"); // there is no desktop that would offer it
+  await result.waitFor({ state: "hidden" }); // no web page would appear below it
+  await page.locator("#qb-library-btn").click();
+  await result.waitFor();
   expect(problems).toEqual([]);
 });

@@ -15,6 +15,7 @@ import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
 import { isMainFile } from "./assets/main-file.ts";
 import { scheduleLibraryRepairs } from "./assets/maintenance/library-repairs.ts";
 import { requireStorageDisk } from "./assets/places/storage-folder.ts";
+import { createMetadataWriter } from "./assets/sidecar-thread.ts";
 import { initReanchorEngine } from "./assets/sources/reanchor-engine.ts";
 import { finishPurges } from "./assets/trash/asset-purge.ts";
 import { createAssetTypesService } from "./assets/types/asset-types-service.ts";
@@ -46,7 +47,6 @@ import { startBanner } from "./core/start-banner.ts";
 import { createModelCodeMaker, generateModelCode } from "./db/asset-code.ts";
 import { modelToRow, rowToModel, tryParse } from "./db/asset-record.ts";
 import { type LibraryOptions, openLibrary } from "./db/library.ts";
-import { createSidecarWriter } from "./db/metadata-sidecar.ts";
 import { withSpareRoom } from "./db/spare-room.ts";
 import { readWholeLibrary } from "./db/whole-library.ts";
 import { builtFolder } from "./files/built.ts";
@@ -263,7 +263,7 @@ async function createRouteContext(options: ServerOptions, config: Config, access
     backups: createBackups({ db, backupDir: BACKUP_DIR, appLog: logs.appLog }),
     ...createOutboundHttp(config.readConfig),
     ...createAssetServices({ db, DIRS }),
-    writeMetadata: createSidecarWriter(db, DIRS),
+    writeMetadata: createMetadataWriter({ db, DIRS }),
     generateModelCode: createModelCodeMaker(db),
     rowToModel: (row) => rowToModel(row, { thin: true }),
     tryParse,

@@ -6,15 +6,19 @@ import { addAsset } from "../../testing/assets.ts";
 import { createLibraryFolder, putFile } from "../../testing/folders.ts";
 import { openTestLibrary } from "../../testing/library.ts";
 import { createSidecarWriter } from "../db/metadata-sidecar.ts";
-import { createSidecarThread } from "./sidecar-thread.ts";
+import { createMetadataWriter, createSidecarThread } from "./sidecar-thread.ts";
 
-test("the thread writes what the server would, and hands back what it can't", async () => {
+function openStoredLibrary() {
   const { dataDir, dirs: DIRS } = createLibraryFolder();
   const path = join(dataDir, "library.db");
   writeFileSync(path, openTestLibrary().serialize());
   const db = new Database(path);
   onTestFinished(() => void db.close());
-  const sidecar = (id: string) => join(DIRS.metadata, `${id}.json`);
+  return { db, DIRS, sidecar: (id: string) => join(DIRS.metadata, `${id}.json`) };
+}
+
+test("the thread writes what the server would, and hands back what it can't", async () => {
+  const { db, DIRS, sidecar } = openStoredLibrary();
   for (const id of ["a", "b", "stuck"]) addAsset(db, { id, tags: ["kit"], files: [{ name: "a.stl" }] });
   mkdirSync(sidecar("stuck"));
   addAsset(db, { id: "going" });
@@ -31,4 +35,21 @@ test("the thread writes what the server would, and hands back what it can't", as
     createSidecarWriter(db, DIRS)({ id });
     expect(written).toBe(readFileSync(sidecar(id), "utf8"));
   }
+});
+
+test("an asset with a huge list of files gets its sidecar a little later, as it is after the last of several edits", async () => {
+  const { db, DIRS, sidecar } = openStoredLibrary();
+  addAsset(db, { id: "small", files: [{ name: "a.stl" }] });
+  addAsset(db, { id: "huge", files: [{ name: "a.stl", about: "x".repeat(1_000_000) }] });
+  const writeMetadata = createMetadataWriter({ db, DIRS });
+  for (const id of ["small", "huge"]) writeMetadata({ id });
+  expect([sidecar("small"), sidecar("huge")].map((path) => existsSync(path))).toEqual([true, false]);
+
+  const ratingInSidecar = () => JSON.parse(readFileSync(sidecar("huge"), "utf8")).rating;
+  await expect.poll(() => existsSync(sidecar("huge"))).toBe(true);
+  for (const rating of [1, 2, 3]) {
+    db.prepare("UPDATE models SET rating = ? WHERE id = 'huge'").run(rating);
+    writeMetadata({ id: "huge" });
+  }
+  await expect.poll(ratingInSidecar).toBe(3);
 });

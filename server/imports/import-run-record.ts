@@ -20,6 +20,8 @@ export interface ImportRunItem {
   files: number;
   status: ImportOutcome | "pending";
   assetId: string | null;
+  /** As it is called now; null when it is in the trash, or has gone. */
+  assetName: string | null;
   existingId: string | null;
   /** As it is called now; null when it has gone. */
   existingName: string | null;

@@ -56,6 +56,20 @@ test("a run shows how far it is, and ends with its receipt", () => {
   expect(store.get("run")?.items[0]?.status).toBe("imported");
 });
 
+test("a run names the assets that it made, unless they are in the trash or gone", () => {
+  const db = openTestLibrary();
+  addAsset(db, { id: "kept", name: "Lamp" });
+  addAsset(db, { id: "trashed", deleted: true });
+  const store = createImportRunStore(db);
+  store.begin(PLAN);
+  const made = { a: "kept", b: "trashed", c: "purged" };
+  store.recordItems(
+    "run",
+    Object.entries(made).map(([itemId, id]) => ({ itemId, id, status: "imported" })),
+  );
+  expect(store.get("run")?.items.map(({ assetName }) => assetName)).toEqual(["Lamp", null, null]);
+});
+
 test("a report with one impossible outcome changes nothing", () => {
   const store = startRun();
   const report = [

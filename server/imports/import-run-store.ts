@@ -179,7 +179,8 @@ export function createImportRunStore(db: Database) {
     return db
       .prepare<[string], ImportRunItem>(`
         SELECT item_id AS itemId, position, display_name AS name, source_kind AS sourceKind, source_ref AS sourceRef,
-          file_count AS files, status, asset_id AS assetId, existing_asset_id AS existingId,
+          file_count AS files, status, asset_id AS assetId,
+          (SELECT name FROM models WHERE id = asset_id AND deleted = 0) AS assetName, existing_asset_id AS existingId,
           (SELECT name FROM models WHERE id = existing_asset_id) AS existingName, reason, error_message AS error
         FROM import_items
         WHERE run_id = ?

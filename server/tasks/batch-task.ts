@@ -105,6 +105,9 @@ function requirePriority(value: unknown): number {
   throw refused("priority must be an integer between -100 and 100.");
 }
 
+/** Of a task that has ended without telling of steps. */
+export const WHOLE_PROGRESS: TaskProgress = { done: 1, total: 1, percent: 100 };
+
 export function initialTaskProgress(): TaskProgress {
   return { done: 0, total: null, percent: 0 };
 }

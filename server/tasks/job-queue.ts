@@ -1,6 +1,6 @@
 import type { Database } from "better-sqlite3";
 import { prepared } from "../db/prepared.ts";
-import { type BatchTask, type JobRow, type TaskProgress, toPublicBatchTask } from "./batch-task.ts";
+import { type BatchTask, type JobRow, type TaskProgress, toPublicBatchTask, WHOLE_PROGRESS } from "./batch-task.ts";
 
 interface NewJob {
   type: string;
@@ -18,7 +18,7 @@ export interface JobEnd {
   error: string | null;
   /** Without one the job keeps what it has. */
   result?: unknown;
-  progress: TaskProgress;
+  progress?: TaskProgress;
 }
 
 /** Puts a job into the queue and answers its id. */
@@ -57,7 +57,7 @@ export function isJobCancelRequested(db: Database, id: number): boolean {
   return Boolean(prepared(db, "SELECT cancelRequested FROM job_queue WHERE id = ?").pluck().get(id));
 }
 
-export function endJob(db: Database, id: number, { status, error, result, progress }: JobEnd): void {
+export function endJob(db: Database, id: number, { status, error, result, progress = WHOLE_PROGRESS }: JobEnd): void {
   prepared(
     db,
     `

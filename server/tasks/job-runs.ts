@@ -4,7 +4,7 @@ import type { EmitEvent } from "../core/event-bus.ts";
 import { tryParse } from "../db/asset-record.ts";
 import { prepared } from "../db/prepared.ts";
 import { isReallyWithin } from "../files/contained-path.ts";
-import { BATCH_TASK_CONTRACT, initialTaskProgress, type JobRow } from "./batch-task.ts";
+import { BATCH_TASK_CONTRACT, initialTaskProgress, type JobRow, WHOLE_PROGRESS } from "./batch-task.ts";
 import { endJob, isJobCancelRequested, type JobEnd } from "./job-queue.ts";
 
 /** What jobs work with. */
@@ -46,7 +46,6 @@ interface AnnouncedEnd extends Omit<JobEnd, "progress"> {
 }
 
 const ACTOR = ["system", "job-processor"] as const;
-const FINAL_PROGRESS = { done: 1, total: 1, percent: 100 };
 
 /** The jobs that the server runs itself, by their type. */
 const RUNS: Record<string, (services: JobServices, job: JobRow) => Promise<void>> = {
@@ -134,9 +133,9 @@ async function distillMemory(services: JobServices, job: JobRow): Promise<void> 
 /** Ends a job and tells everybody. */
 export function finishJob({ db, emitEvent }: JobServices, { id }: JobRow, end: AnnouncedEnd): void {
   const { status, error, announcedError = error, result } = end;
-  endJob(db, id, { status, error, result, progress: FINAL_PROGRESS });
+  endJob(db, id, { status, error, result });
   const ended = { jobId: id, taskContract: BATCH_TASK_CONTRACT };
-  emitEvent?.("job.progress", ...ACTOR, { ...ended, status, progress: FINAL_PROGRESS });
+  emitEvent?.("job.progress", ...ACTOR, { ...ended, status, progress: WHOLE_PROGRESS });
   emitEvent?.("job.completed", ...ACTOR, { ...ended, error: announcedError });
 }
 

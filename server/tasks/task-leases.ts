@@ -2,7 +2,7 @@ import { randomBytes } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import { equalInConstantTime } from "../core/constant-time.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
-import type { BatchTask, TaskProgress } from "./batch-task.ts";
+import { type BatchTask, WHOLE_PROGRESS } from "./batch-task.ts";
 import { readTask, reportJob } from "./job-queue.ts";
 import { findNextJob, type IsPluginReleaseAllowed } from "./next-job.ts";
 import { capabilitiesNotListed, leaseInvalid, readIdentifier, readInteger, readObject } from "./worker-input.ts";
@@ -43,7 +43,6 @@ interface Outcome {
 }
 
 const LEASE_SECONDS = { min: 15, max: 3600, usual: 60 };
-const WHOLE_PROGRESS: TaskProgress = { done: 1, total: 1, percent: 100 };
 const MAX_ERROR_LENGTH = 4_000;
 
 /** Hands waiting tasks to workers, each for a while only: a task whose worker falls silent goes to the next one. */

@@ -62,6 +62,7 @@ export const importRuns = {
     "有条目因与其他素材相似而未导入。要添加它们，请重新导入并选择“两者都保留”。",
   ],
   "importReceipt.outcome.imported": ["Added", "已新增"],
+  "importReceipt.outcome.deleted": ["Added, now deleted", "已新增，现已删除"],
   "importReceipt.outcome.reused": ["Reused", "已复用"],
   "importReceipt.outcome.ignored": ["Ignored", "已忽略"],
   "importReceipt.outcome.review": ["Needs review", "待确认"],

@@ -21,11 +21,13 @@ type RepairedLibrary = CoverLibrary &
 
 const DELAY_MS = 3000;
 
-/** Repairs the library once, when the server has come to rest after its start. Answers how to stop it. */
+/** Repairs the library once, most of it when the server has come to rest after its start. Answers how to stop it. */
 export function scheduleLibraryRepairs(library: RepairedLibrary): () => void {
   const stopping = new AbortController();
+  // At once: the page that opens now goes on asking for files inside archives at the places that it is told.
+  const archivesFollowed = followMovedArchives(library, stopping.signal);
   const timer = setTimeout(async () => {
-    await followMovedArchives(library, stopping.signal);
+    await archivesFollowed;
     await renewSidecars(library, stopping.signal);
     await makeWaitingCovers(library, stopping.signal); // the main file's picture says more than any that an asset holds
     await repairMissingCovers(library, stopping.signal);

@@ -20,7 +20,6 @@ interface Services extends DetectionServices {
 const ANALYSIS = "proactive_analyze";
 const BATCH_WINDOW_MS = 5_000;
 const MIN_BATCH_SIZE = 2;
-const PROGRESS = { done: 1, total: 1, percent: 100 };
 
 /** In the order in which their suggestions are made. */
 const DETECTORS: readonly Detector[] = [detectDuplicates, detectCluster, detectDamage];
@@ -90,12 +89,12 @@ export function initProactiveAgent(
     try {
       await untilIdle();
       for (const noticed of await detectAll(services, tryParse(payload, { ids: [] }).ids)) suggest(noticed);
-      endJob(db, id, { status: "done", error: null, progress: PROGRESS });
+      endJob(db, id, { status: "done", error: null });
     } catch (error) {
       const { message } = error as Error;
       if (!db.open) return;
       console.warn("[ProactiveAgent] pipeline error:", message);
-      endJob(db, id, { status: "error", error: message, progress: PROGRESS });
+      endJob(db, id, { status: "error", error: message });
     }
   }
 

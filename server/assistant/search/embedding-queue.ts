@@ -23,7 +23,6 @@ export const EMBEDDING_JOB = "embed_model";
 const ASSETS_AT_ONCE = 500;
 /** A model that sends a byte now and then would hold up all others. */
 const LONGEST_EMBEDDING_MS = 5 * 60_000;
-const PROGRESS = { done: 1, total: 1, percent: 100 };
 
 /** Has the language model turn assets into vectors, one after the other, when somebody asks for it. */
 export function createEmbeddingQueue(services: Services) {
@@ -83,10 +82,10 @@ export function createEmbeddingQueue(services: Services) {
     const { modelId } = tryParse(payload, { modelId: "" });
     try {
       await embedAsset(modelId);
-      endJob(db, id, { status: "done", error: null, progress: PROGRESS });
+      endJob(db, id, { status: "done", error: null });
       emitEvent("job.embed_done", "system", "embedder", { modelId });
     } catch (error) {
-      endJob(db, id, { status: "error", error: (error as Error).message, progress: PROGRESS });
+      endJob(db, id, { status: "error", error: (error as Error).message });
     }
   }
 

@@ -10,6 +10,7 @@ type Values = Record<string, unknown>;
 const noPlugins = () => new Failure(403, "Plugins cannot prepare listings.");
 const noSource = () => new Failure(400, "modelId 或 filePath 必填");
 const missing = (name: string) => new Failure(400, `${name} required`);
+const noNumber = (name: string) => new Failure(400, `${name} must be a number`);
 
 export type ListingGuards = Pick<RouteContext, "localOnly" | "csrfGuard">;
 
@@ -37,7 +38,7 @@ export function requiredText(values: Values, name: string): string {
   return text;
 }
 
-/** What is no number counts as not given. */
+/** A text must be a number as a whole: of "12,5" only a part would count, and make a wrong price. */
 export function readPrices(body: Values): PriceOptions {
   return {
     costPerGram: readNumber(body, "costPerGram"),
@@ -65,6 +66,9 @@ export function noteFailures(what: string, handle: (req: Request, res: Response)
 }
 
 function readNumber(body: Values, name: string): number | undefined {
-  const number = Number.parseFloat(bodyText(body, name) ?? "");
-  return Number.isFinite(number) ? number : undefined;
+  const text = bodyText(body, name)?.trim();
+  if (!text) return undefined;
+  const number = Number(text);
+  if (!Number.isFinite(number)) throw noNumber(name);
+  return number;
 }

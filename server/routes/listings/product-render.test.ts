@@ -119,6 +119,8 @@ test("prices follow the caller's own figures, written as numbers or as texts", U
   const { totalWeight, materialCost, ...prices } = own.body.cost;
   expect(materialCost).toBeCloseTo(totalWeight, 2);
   expect(prices).toMatchObject({ profitMargin: 0, shippingCost: 5, suggestedPrice: 9.9 });
+  const refused = await analyze({ filePath, shippingCost: "12,5" });
+  expect(refused).toMatchObject({ status: 400, body: { error: "shippingCost must be a number" } });
 });
 
 /** Objects that each name the one before twice: a billion triangles in two kilobytes. */

@@ -54,3 +54,27 @@ test("the history says what an import has left out, and how much that is", async
   expect(textOf("import-run-detail"), "after what needs review").toMatch(/review *Closed \(can't be read;/);
   expect(textOf("import-run-detail")).toContain("Unsupported files: 2 .lys, 1 .scad, 1 other");
 });
+
+test("an undone import says so, and can't be undone once more", async () => {
+  const run = { runId: "a", entrypoint: "file-upload", status: "completed", total: 2, processed: 2 };
+  const item = (name: string, assetName: string | null) => ({ itemId: name, name, assetId: name, assetName });
+  let items = [item("Knight", "Knight"), item("Owl", null)]; // that one was deleted by hand
+  openImportPage({
+    "GET /api/import-runs?limit=50": { runs: [run] },
+    "GET /api/import-runs/a": () => ({ ...run, items: items.map((one) => ({ ...one, status: "imported" })) }),
+    "POST /api/import-runs/a/undo": () => {
+      items = [item("Knight", null), item("Owl", null)];
+      return { undone: ["Knight"], conflicts: [] };
+    },
+  });
+  await openImportHistory();
+  document.querySelector<HTMLElement>("#import-history-list [data-run-id=a]")!.click();
+  const undo = () => document.querySelector<HTMLElement>("#import-run-detail [data-action=undo]");
+  await vi.waitFor(() => expect(undo()).not.toBeNull());
+  expect(textOf("import-run-detail")).toContain("KnightAddedOwlAdded, now deleted");
+  undo()!.click();
+  await vi.waitFor(() => expect(textOf("dlg-overlay")).toContain("Undo this import?"));
+  document.querySelector<HTMLElement>("#dlg-overlay .btn-confirm")!.click();
+  await vi.waitFor(() => expect(textOf("import-run-detail")).toContain("KnightAdded, now deleted"));
+  expect(undo()).toBeNull();
+});

@@ -70,7 +70,7 @@ export async function loadImportHistory(): Promise<void> {
   if (isCurrent()) list?.replaceChildren(...rows);
 }
 
-async function openImportRunDetail(runId: string): Promise<void> {
+export async function openImportRunDetail(runId: string): Promise<void> {
   showOnly("import-run-detail");
   const detail = byId("import-run-detail");
   detail?.replaceChildren(notice(translate("importReceipt.loading")));
@@ -80,15 +80,11 @@ async function openImportRunDetail(runId: string): Promise<void> {
     const run = await apiClient.get<ImportRun>(`/api/import-runs/${encodeURIComponent(runId)}`);
     if (!isCurrent()) return;
     openRun = run;
-    renderImportRun();
+    detail?.replaceChildren(...runDetail(run));
     detail?.querySelector<HTMLElement>('[data-action="back"]')?.focus();
   } catch (error) {
     if (isCurrent()) detail?.replaceChildren(failure(translate("importReceipt.loadFailed", failureReason(error))));
   }
-}
-
-export function renderImportRun(): void {
-  if (openRun) byId("import-run-detail")?.replaceChildren(...runDetail(openRun));
 }
 
 function historyRow(run: ListedRun): HTMLElement {

@@ -9,8 +9,8 @@ import { executeLocalImport, prepareLocalImport } from "../desktop-tickets.ts";
 import { encodeFiles } from "../file-contents.ts";
 import { library } from "../library-access.ts";
 import { askBeforeLeaving } from "../runs/leaving-page.ts";
-import { closeImportHistory, getOpenRun, loadImportHistory, renderImportRun } from "./import-history.ts";
-import { markUndone, type RunAction } from "./run-detail.ts";
+import { closeImportHistory, getOpenRun, loadImportHistory, openImportRunDetail } from "./import-history.ts";
+import type { RunAction } from "./run-detail.ts";
 import type { ImportRun } from "./run-texts.ts";
 
 /** How the source of a run is chosen again, by the way it once came; the import then completes that run. */
@@ -62,14 +62,13 @@ async function undoImport({ runId }: ImportRun): Promise<void> {
   try {
     const path = `/api/import-runs/${encodeURIComponent(runId)}/undo`;
     const { undone, conflicts } = await apiClient.post<UndoAnswer>(path, { confirm: true });
-    if (conflicts.length === 0) markUndone(runId);
     await library.fetchModels();
     if (conflicts.length > 0) {
       showToast(translate("importReceipt.undoPartial", undone.length, conflicts.length), "error", NOTICE_MS);
     } else {
       showToast(translate("importReceipt.undoSuccess", undone.length), "success");
     }
-    renderImportRun();
+    if (getOpenRun()?.runId === runId) await openImportRunDetail(runId);
   } catch (error) {
     showToast(translate("importReceipt.undoFailed", failureReason(error)), "error");
   }

@@ -9,13 +9,6 @@ import { entrypointLabel, type ImportRun, isFinished, statusClass, statusLabel }
 /** What can be done with a run; the names stand on the buttons. */
 export type RunAction = "back" | "retry" | "undo" | "diagnostics";
 
-/** Runs whose assets were taken back while this page was open. */
-const undoneRuns = new Set<string>();
-
-export function markUndone(runId: string): void {
-  undoneRuns.add(runId);
-}
-
 /** One import with all of its items, and with what can still be done about it. */
 export function runDetail(run: ImportRun): HTMLElement[] {
   const { runId, processed = 0, total = 0, items = [] } = run;
@@ -78,10 +71,10 @@ function countRunItems({ items = [] }: Pick<ImportRun, "items">): Record<string,
 }
 
 function actionsFor(run: ImportRun, counts: Record<string, number>): HTMLElement[] {
-  const { status, runId } = run;
+  const { status, items = [] } = run;
   const isIncomplete = (counts.failed ?? 0) + (counts.pending ?? 0) > 0;
   const canRetry = (status === "failed" || status === "cancelled") && isIncomplete;
-  const canUndo = isFinished(run) && (counts.imported ?? 0) > 0 && !undoneRuns.has(runId);
+  const canUndo = isFinished(run) && items.some((item) => item.status === "imported" && item.assetName);
   return [
     ...(canUndo ? [actionButton("undo", "importReceipt.undo", "btn btn-quiet danger")] : []),
     actionButton("diagnostics", "importReceipt.diagnostics", "btn"),
@@ -97,7 +90,8 @@ function itemRow(item: RunItem): HTMLElement {
   const { files = 1, status } = item;
   const label = describeItem(item);
   const extent = status === "review" && el("span", { className: "meta num" }, translate("importReceipt.files", files));
-  const outcome = el("span", { className: TONES[status] ?? "" }, translateKey(`importReceipt.outcome.${status}`));
+  const key = status === "imported" && isDeleted(item) ? "deleted" : status;
+  const outcome = el("span", { className: TONES[status] ?? "" }, translateKey(`importReceipt.outcome.${key}`));
   return el(
     "li",
     { className: "file-row" },
@@ -105,6 +99,11 @@ function itemRow(item: RunItem): HTMLElement {
     extent,
     el("span", { className: "meta" }, outcome),
   );
+}
+
+/** Also by the undoing of its import. */
+function isDeleted({ assetId, assetName }: RunItem): boolean {
+  return Boolean(assetId) && !assetName;
 }
 
 /** With the reason why it stayed out. */

@@ -20,6 +20,10 @@ interface RunItem {
   /** The number of files in it. */
   files?: number;
   status: string;
+  /** The asset that was made of it. */
+  assetId?: string | null;
+  /** Missing when that is in the trash, or has gone. */
+  assetName?: string | null;
   reason?: string | null;
   error?: string | null;
 }
