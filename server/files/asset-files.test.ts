@@ -162,10 +162,13 @@ test("of two rows with the same last name, an entry gets the one in its folder",
   }
 });
 
-test("a file with a backslash in its name isn't mistaken for one in a folder", () => {
-  const rows = [{ localName: "dragon/a/b.stl" }, { localName: "dragon/a\\b.stl" }];
-  for (const order of [rows, rows.toReversed()]) {
-    const findRow = createRowFinder({ folder: "dragon" }, order);
-    expect([findRow({ localName: "a/b.stl" }), findRow({ localName: "a\\b.stl" })]).toEqual(rows);
-  }
-});
+const lookalikes = { "with a backslash": ["a/b.stl", "a\\b.stl"], "in two spellings": ["ü.stl", "u\u0308.stl"] };
+for (const [kind, names] of Object.entries(lookalikes)) {
+  test(`of two names ${kind}, each entry gets its own row, else the other`, () => {
+    const rows = names.map((name) => ({ localName: `dragon/${name}` }));
+    const find = (some: typeof rows) =>
+      names.map((localName) => createRowFinder({ folder: "dragon" }, some)({ localName }));
+    for (const order of [rows, rows.toReversed()]) expect(find(order)).toEqual(rows);
+    for (const only of rows) expect(find([only])).toEqual([only, only]);
+  });
+}

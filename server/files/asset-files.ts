@@ -85,13 +85,14 @@ export function createRowFinder<Row extends FileRow>(asset: AssetPlace, rows: It
   const atOtherPlace = new Map<string, Row>();
   for (const row of rows) {
     if (!row.localName) continue;
-    const { inFolder, inDownloads } = readPlaces(asset, row.localName);
+    const { inFolder, inDownloads } = readPlaces(asset, row.localName, withCommonSpelling);
     note(atOwnPlace, inDownloads, row);
     note(atOtherPlace, inFolder, row);
   }
   return function findRow(entry: FileEntry): Row | undefined {
     if (!entry.localName) return undefined;
-    const places = placesOfEntry(asset, entry.localName);
+    const { inFolder, inDownloads } = readPlaces(asset, entry.localName, withCommonSpelling);
+    const places = [...inFolder, ...inDownloads];
     const rowsThere = [atOwnPlace, atOtherPlace].flatMap((index) => places.map((place) => index.get(place)));
     return rowsThere.find((row) => row !== undefined);
   };
@@ -118,19 +119,29 @@ export function placesOfRow(asset: AssetPlace, localName: string): string[] {
   return [...new Set([...inDownloads, ...inFolder])];
 }
 
-function readPlaces({ folder }: AssetPlace, localName: string) {
+function readPlaces({ folder }: AssetPlace, localName: string, spell = spellingsOf) {
   const home = isManagedFolder(folder) ? folder : "";
-  const placesOf = (name: string) => readingsOf(name).map((one) => normalize(one));
+  const placesOf = (name: string) => partedNames(name).flatMap((one) => spell(normalize(one)));
   return { inFolder: placesOf(join(home, localName)), inDownloads: placesOf(localName) };
 }
 
-/**
- * What a stored name may mean here. A library that comes from Windows names "parts\a.stl" what lies in the folder "parts".
- * Elsewhere a file can also be called just that: the name as it stands goes first.
- */
+/** As much as names need that are only compared with each other: an asset may have thousands. */
+function withCommonSpelling(name: string): string[] {
+  const common = name.normalize("NFC");
+  return common === name ? [name] : [name, common];
+}
+
+/** What a stored name may mean here, the name as it stands first. */
 function readingsOf(name: string): string[] {
-  const names = sep === "/" && name.includes("\\") ? [name, name.replaceAll("\\", "/")] : [name];
-  return names.flatMap(spellingsOf);
+  return partedNames(name).flatMap(spellingsOf);
+}
+
+/**
+ * A library that comes from Windows names "parts\a.stl" what lies in the folder "parts". Elsewhere a file can also be called
+ * just that.
+ */
+function partedNames(name: string): string[] {
+  return sep === "/" && name.includes("\\") ? [name, name.replaceAll("\\", "/")] : [name];
 }
 
 function findSource({ folder }: AssetPlace, entry: FileEntry): string | null {

@@ -34,5 +34,6 @@ export function findByShownPath<Item>(
 async function findEncodedName(folder: string, decodedName: string): Promise<string | undefined> {
   const names = await readdir(folder).catch(() => []);
   const wanted = decodedName.normalize("NFC");
-  return names.find((name) => (percentDecoded(name) ?? name).normalize("NFC") === wanted);
+  const isWanted = (name: string | null) => name?.normalize("NFC") === wanted;
+  return names.find(isWanted) ?? names.find((name) => isWanted(percentDecoded(name)));
 }

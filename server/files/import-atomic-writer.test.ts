@@ -123,6 +123,11 @@ test("a name is taken however it is written: the folder may move to a disk that 
   expect(areTaken()).toEqual([false, false, false, false]);
 });
 
+test("a name is also taken when its two lower cases differ", () => {
+  putFile(join(folder, "Κύβος.stl"));
+  expect(isPathTaken(join(folder, "ΚΎΒΟΣ.stl"))).toBe(true);
+});
+
 test("a file that has just got its place keeps it, also from names that only look the same", async () => {
   const path = join(folder, "part.stl");
   expect(isPathTaken(path)).toBe(false);

@@ -20,9 +20,12 @@ export function spellingIn(folder: string, name: string): string {
   return (isUnclear && spellings.find((one) => existsSync(join(folder, one)))) || name;
 }
 
-/** The same for all names, or paths, that are one on some disk. */
+/**
+ * The same for all names, or paths, that are one on some disk. In upper case, as disks compare them: "Σ" has two lower ones, and
+ * of "ΚΎΒΟΣ.stl" we would get another than "Κύβος.stl" has.
+ */
 export function nameOnAnyDisk(name: string): string {
-  return name.toLowerCase().normalize("NFC");
+  return name.toUpperCase().normalize("NFC");
 }
 
 /** Whether a path is a folder or lies in it on its present disk, where the two may be written in different ways. */

@@ -99,6 +99,11 @@ const WORK: Record<string, (library: Library) => unknown> = {
     saveLater(library, "a.stl", "solid");
     saveLater(library, "b.stl", "sliced");
   },
+  "a save of the same size over one of its files, an hour after the library was copied": (library) => {
+    listFiles(library, ["a.stl", "b.stl"]);
+    saveLater(library, "a.stl", "solid");
+    saveLater(library, "b.stl", "SOLID", 3660);
+  },
   "a tag, when the clock was ahead during the import and has been set right": (library) => {
     const ahead = new Date(Date.now() + 3_600_000).toISOString();
     library.db.exec(`UPDATE import_runs SET created_at = unixepoch('${ahead}'); UPDATE audit_log SET ts = '${ahead}'`);
@@ -131,9 +136,9 @@ function listFiles({ db }: Library, names: readonly string[]): void {
   db.prepare("UPDATE models SET files = ? WHERE id = 'a'").run(JSON.stringify(files));
 }
 
-function saveLater({ DIRS }: Library, name: string, content: string): void {
+function saveLater({ DIRS }: Library, name: string, content: string, seconds = 60): void {
   const path = putFile(join(DIRS.downloads, name), content);
-  const later = Date.now() / 1000 + 60;
+  const later = Date.now() / 1000 + seconds;
   utimesSync(path, later, later);
 }
 

@@ -9,6 +9,8 @@ import { type LibraryFolders, placeOfFolder, usedFiles } from "./asset-places.ts
 import { holdsOthersFiles, SOON_MS } from "./unlisted-files.ts";
 
 const DAY_MS = 86_400_000;
+/** Even of a large project on a slow disk. */
+const LONGEST_COPY_MS = 600_000;
 /** Assets from there have the sizes that the site told, which may be wrong. */
 const SITES_THAT_TELL_SIZES: readonly unknown[] = ["printables", "thingiverse", "mmf"];
 
@@ -50,15 +52,18 @@ async function isSavedOver(DIRS: LibraryFolders, { asset, arrival }: ArrivedAsse
     const isResized = !hasSize && Boolean(entry.size) && !SITES_THAT_TELL_SIZES.includes(asset.source);
     // Also what seems older was written since: the clock was ahead when the file came in, and has been set right.
     const isRewritten = found.mtimeMs < arrival.from || found.mtimeMs > arrival.until + SOON_MS;
-    return [{ path, isSuspect: isResized || isRewritten, hasSize }];
+    return [{ path, isSuspect: isResized || isRewritten, hasSize, mtimeMs: found.mtimeMs }];
   });
   const suspects = files.filter(({ isSuspect }) => isSuspect);
   const changed: typeof files = [];
   for (const file of suspects) if (!(await hasFingerprint(asset, file.path))) changed.push(file);
-  // Nobody saves over all files of a project: they were copied, or their disk has another time. Then only sizes tell.
+  // Nobody saves over all files of a project: they were copied, or their disk has another time. Then only sizes tell, and
+  // that one was written long after the others.
   const isAll = files.length > 1 && suspects.length === files.length;
   const isCopied = isAll && (changed.length < suspects.length || !asset.fileHash);
-  return changed.some(({ hasSize }) => !isCopied || !hasSize);
+  const firstAt = files.reduce((earliest, { mtimeMs }) => Math.min(earliest, mtimeMs), Infinity);
+  const togetherUntil = firstAt + Math.max(LONGEST_COPY_MS, arrival.until - arrival.from);
+  return changed.some(({ hasSize, mtimeMs }) => !isCopied || !hasSize || mtimeMs > togetherUntil);
 }
 
 /** The fingerprint of what came from Eagle is the digest of the whole file. */

@@ -34,6 +34,7 @@ test("two sources never share a managed path, and one source always has the same
   expect(place("part.STL")).toMatchObject({ relativePath: "part (2).STL", renamedForCollision: true });
   expect(place("PART.stl").relativePath).toBe("PART (3).stl");
   expect(place("part.STL").relativePath).toBe("part (2).STL");
+  expect(["Κύβος.stl", "ΚΎΒΟΣ.stl"].map((name) => place(name).relativePath)).toEqual(["Κύβος.stl", "ΚΎΒΟΣ (2).stl"]);
   expect(place("a?b/x.stl").relativePath).toBe(join("a_b", "x.stl"));
   expect(place("a*b/x.stl")).toMatchObject({
     relativePath: join("a_b", "x (2).stl"),

@@ -1,6 +1,7 @@
 import { isAbsolute, join, relative, resolve } from "node:path";
 import { isDeviceName } from "../../files/device-name.ts";
 import { freeNameWithNumber } from "../../files/free-name.ts";
+import { nameOnAnyDisk } from "../../files/name-spelling.ts";
 import { shortenName } from "../../files/short-name.ts";
 
 /** In UTF-16 code units. */
@@ -9,7 +10,7 @@ export const MAX_SEGMENT_LENGTH = 120;
 const MAX_NAME_BYTES = 240;
 
 /**
- * The source that holds each managed path; one map for each unit. Managed paths are in lower case, since "Part.stl" and
+ * The source that holds each managed path; one map for each unit. Managed paths are as on any disk, since "Part.stl" and
  * "part.STL" are one file on many volumes. Where the sources lie they may be two, so those stay as they are.
  */
 export type PathReservations = Map<string, string>;
@@ -42,11 +43,11 @@ export function planManagedRelativePath(
   const folder = join(...parts.slice(0, -1).map((part) => sanitizeManagedSegment(part, "Folder")));
   const desiredName = sanitizeManagedSegment(parts.at(-1));
   const name = freeNameWithNumber(desiredName, (candidate) => {
-    const holder = reservations.get(join(folder, candidate).toLowerCase());
+    const holder = reservations.get(nameOnAnyDisk(join(folder, candidate)));
     return holder !== undefined && holder !== source;
   });
   const relativePath = join(folder, name);
-  reservations.set(relativePath.toLowerCase(), source);
+  reservations.set(nameOnAnyDisk(relativePath), source);
   return { relativePath, sourceRelativePath, renamedForCollision: name !== desiredName };
 }
 

@@ -16,6 +16,8 @@ test("a file that was saved under its encoded name is found by its decoded one, 
     "50%.stl",
     "both%20.stl",
     "both .stl",
+    "Tu\u0308r.stl",
+    "T%C3%BCr.stl",
     ".hidden",
     "My Kit/parts/wing.stl",
   ]) {
@@ -34,6 +36,7 @@ test("a file that was saved under its encoded name is found by its decoded one, 
   expect(await read("The Set", "c.stl")).toBe("The%20Set/c.stl");
   expect(await read("50%.stl")).toBe("50%.stl");
   expect(await read("both .stl")).toBe("both .stl");
+  expect(await read("T\u00fcr.stl")).toBe("Tu\u0308r.stl"); // as a Mac has spelled it
   expect([await read("gone.stl"), await read("out", "a key"), await read("My Kit")]).toEqual([404, 404, 404]);
   expect((await fetch(`${address}/downloads/%zz`)).status).toBe(404);
   expect(await read(".hidden")).toBe(404);
