@@ -1,5 +1,6 @@
 import { entryNameOf } from "../../common/archive-address.ts";
 import type { AssetFileEntry } from "../../common/asset-file-entry.ts";
+import { showsShape } from "../../common/format-capabilities.ts";
 import { downloadFileUrl } from "../shell/assets/asset-addresses.ts";
 import { normalizeExtension, viewable3dExtensions } from "../shell/assets/format-registry.ts";
 import type { Asset } from "../shell/assets/library-records.ts";
@@ -26,6 +27,16 @@ export function isDotUnderscoreName(path: string): boolean {
 /** Whether the viewer could draw a file, wherever it is. */
 export function isModelFile(file: AssetFileEntry): boolean {
   return !isDotUnderscoreName(fileDisplayPath(file)) && viewable3dExtensions.has(fileExtension(file));
+}
+
+/**
+ * The model that stands for an asset: one of the library's own before those in archives, and of these one whose shape can
+ * be seen before what a slicer has made of it.
+ */
+export function mainModelFile(files: readonly AssetFileEntry[] = []): AssetFileEntry | undefined {
+  const models = files.filter(isModelFile);
+  const own = models.filter(isLocalFile);
+  return own.find(({ localName }) => showsShape(localName)) ?? own[0] ?? models.find(isArchiveEntry);
 }
 
 export function fileDisplayPath({ localName, archivePath, name }: AssetFileEntry): string {

@@ -87,3 +87,17 @@ test("the page asks before it goes while the dialog holds something typed", () =
   window.openProductPackageModal!();
   expect(isAsked()).toBe(false);
 });
+
+test("Escape takes away what was typed only when the user agrees", async () => {
+  const answerQuestion = async (button: string) => {
+    byId("pp-title").dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true }));
+    await vi.waitFor(() => expect(byId("dlg-overlay").hidden).toBe(false));
+    document.querySelector<HTMLElement>(`#dlg-overlay .${button}`)!.click();
+    await vi.waitFor(() => expect(byId("dlg-overlay").hidden).toBe(true));
+  };
+  byId("pp-title").dispatchEvent(new Event("input", { bubbles: true }));
+  await answerQuestion("btn-cancel");
+  expect(byId("product-package-overlay").hidden).toBe(false);
+  await answerQuestion("btn-confirm");
+  await vi.waitFor(() => expect(byId("product-package-overlay").hidden).toBe(true));
+});

@@ -4,6 +4,7 @@ import { runAgentTool } from "../shell/agent-tool.ts";
 import { type AppContext, standBy } from "../shell/app-context.ts";
 import { byId, setText } from "../shell/element.ts";
 import { currentLanguage, translate } from "../shell/i18n.ts";
+import { confirmDialog } from "../shell/overlays/dialogs.ts";
 import { createPageDialog, disableDuring } from "../shell/overlays/page-dialog.ts";
 import { showToast } from "../shell/toast.ts";
 import { describeAttributesProblem, parseAttributes } from "./editing/attributes-text.ts";
@@ -21,7 +22,10 @@ export function initProductPackage(given: typeof app): void {
   app = given;
   const overlay = byId("product-package-overlay");
   if (!overlay) return;
-  dialog = createPageDialog(overlay, { asksBeforeLeaving: true });
+  dialog = createPageDialog(overlay, {
+    asksBeforeLeaving: true,
+    mayLoseEdits: () => confirmDialog(translate("productPreview.unsavedConfirm")),
+  });
   byId("batch-product-btn")?.addEventListener("click", openProductPackageModal);
   byId("pp-cancel")?.addEventListener("click", dialog.close);
   const create = byId<HTMLButtonElement>("pp-confirm");

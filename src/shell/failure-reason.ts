@@ -1,7 +1,7 @@
 import { STORAGE_DISK_GONE } from "../../common/storage-disk-gone.ts";
 import { ApiError } from "./api.ts";
 import { errorMessage } from "./display-values.ts";
-import { tField, translate } from "./i18n.ts";
+import { type TextKey, tField, translate, translateKey } from "./i18n.ts";
 import { showToast } from "./toast.ts";
 
 /** Why something failed, in words for the user. */
@@ -11,12 +11,28 @@ export function failureReason(error: unknown): string {
   return withoutSystemCall(errorMessage(error));
 }
 
-const SYSTEM_ERROR = /^E[A-Z0-9]+: ([^,]+), \w+(?: '.*')?$/s;
+const SYSTEM_ERROR = /^(E[A-Z0-9]+): ([^,]+), \w+(?: '.*')?$/s;
 
-/** A full disk or a missing right is told as the system puts it: only the middle of it says something to the user. */
+const SYSTEM_ERROR_TEXTS: Readonly<Record<string, TextKey>> = {
+  ENOSPC: "failure.diskFull",
+  EACCES: "failure.accessDenied",
+  EPERM: "failure.accessDenied",
+  EROFS: "failure.readOnlyDisk",
+};
+
+/** Answers of the server that say nothing to the user, or nothing of what can be done. */
+const ANSWER_TEXTS: Readonly<Record<string, TextKey>> = {
+  [STORAGE_DISK_GONE]: "settings.storageDiskGone",
+  "Invalid import contract: items may contain at most 10000 units.": "failure.tooMuchInFolder",
+  "Selected folder contains too many entries to scan safely.": "failure.tooMuchInFolder",
+  "Folder inspection took too long. Choose a smaller folder and try again.": "failure.tooMuchInFolder",
+};
+
+/** What the system says of a full disk or a missing right names a code and a call; at most its middle helps anybody. */
 export function withoutSystemCall(message: string): string {
-  if (message === STORAGE_DISK_GONE) return translate("settings.storageDiskGone");
-  return SYSTEM_ERROR.exec(message)?.[1] ?? message;
+  const [, code = "", words = message] = SYSTEM_ERROR.exec(message) ?? [];
+  const text = ANSWER_TEXTS[message] ?? SYSTEM_ERROR_TEXTS[code];
+  return text ? translateKey(text) : words;
 }
 
 export function reportFailure(error: unknown): void {

@@ -34,6 +34,10 @@ export const productCard = {
     "The product package has unsaved changes. Leave anyway?",
     "商品包有未保存的修改，确定要离开吗？",
   ],
+  "productPreview.unsavedExportConfirm": [
+    "What you haven't saved yet won't be in the package. Export anyway?",
+    "未保存的修改不会包含在商品包中，仍要导出吗？",
+  ],
 
   "productPreview.tabsLabel": ["Product package pages", "商品包页面"],
   "productPreview.tab.overview": ["Overview", "总览"],

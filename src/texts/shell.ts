@@ -16,6 +16,14 @@ export const shell = {
   "common.save": ["Save", "保存"],
   "common.send": ["Send", "发送"],
 
+  "failure.accessDenied": ["The system denies access there.", "系统拒绝访问该位置。"],
+  "failure.diskFull": ["The disk is full. Make room, then try again.", "磁盘空间已满。请腾出空间后重试。"],
+  "failure.readOnlyDisk": ["The disk is write-protected.", "磁盘处于写保护状态。"],
+  "failure.tooMuchInFolder": [
+    "There is too much in this folder for one import. Choose some of its subfolders instead.",
+    "此文件夹的内容太多，无法一次导入。请分批选择其中的子文件夹。",
+  ],
+
   "desktopSession.reopen": [
     "Browser access isn't authorized, or it has expired. Choose “Open in Browser” in the Plivora tray menu. Your Bambu login and your assets haven't been changed.",
     "浏览器访问尚未授权或已过期。请在 Plivora 托盘菜单中选择“在浏览器中打开”。你的 Bambu 登录和素材均未改变。",

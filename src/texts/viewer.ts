@@ -47,6 +47,10 @@ export const viewer = {
     (material: string, infill: Count, time: string) => `${material} · ${infill}% infill · ~${time} print time`,
     (material: string, infill: Count, time: string) => `${material} · 填充 ${infill}% · 打印约 ${time}`,
   ],
+  "estimate.needsModel": [
+    "The material estimate appears here as soon as a 3D model is shown above.",
+    "上方显示 3D 模型后，这里会给出耗材估算。",
+  ],
   "estimate.material": ["Material", "材料"],
   "estimate.basis": ["Price basis", "计价方式"],
   "estimate.perKg": ["Per kilogram", "按千克"],

@@ -92,7 +92,7 @@ test("in the desktop's window, the desktop sends what lies on a disk", async () 
   const desktop = installDesktopBridge({ getPathForFile, uploadAssetFile: uploadAssetFile as never });
   drop("broken.stl", "scan.stl", "made.stl");
   await vi.waitUntil(() => answers.has("made.stl"));
-  expect(toast()).toBe("no space left on device");
+  expect(toast()).toMatch("The disk is full");
   expect(uploadAssetFile.mock.calls.map(([id, { name }]) => [id, name])).toEqual([
     ["a", "broken.stl"],
     ["a", "scan.stl"],

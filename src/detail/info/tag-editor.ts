@@ -15,9 +15,17 @@ export function bindTagEditor({ renderLibrary }: Pick<AppContext, "renderLibrary
   input?.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
-    const asset = findDetailAsset(detailApp.getCurrentModelId());
-    if (asset && readTags(input.value).length > 0) void addTags(asset, input);
+    addTypedTags();
   });
+}
+
+/** Also when the asset is left without Enter: what was typed is meant for it, and not for the one that comes next. */
+export function addTypedTags(): void {
+  const input = byId<HTMLInputElement>("add-tag-input");
+  if (!input) return;
+  const asset = findDetailAsset(detailApp.getCurrentModelId());
+  if (asset && readTags(input.value).length > 0) void addTags(asset, input);
+  else input.value = "";
 }
 
 export function renderTagEditor(asset: Asset): void {
@@ -56,7 +64,7 @@ async function addTags(asset: Asset, input: HTMLInputElement): Promise<void> {
   const typed = input.value;
   input.value = ""; // at once: the next tag may be half typed before the answer is there
   const isAdded = await changeTags(asset, (tags) => [...new Set([...tags, ...readTags(typed)])]);
-  if (!isAdded && !input.value) input.value = typed;
+  if (!isAdded && !input.value && detailApp.getCurrentModelId() === asset.id) input.value = typed;
   if (document.activeElement === input) input.scrollIntoView({ block: "nearest" }); // the new tags have moved it on
 }
 

@@ -9,7 +9,7 @@ import { assetCoverUrl } from "../../shell/assets/asset-addresses.ts";
 import { previewable3dExtensions } from "../../shell/assets/format-registry.ts";
 import type { Asset } from "../../shell/assets/library-records.ts";
 import { translate } from "../../shell/i18n.ts";
-import { fileExtension, filePreviewUrl, isArchiveEntry, isLocalFile, isModelFile } from "../asset-files.ts";
+import { fileExtension, filePreviewUrl, isLocalFile, mainModelFile } from "../asset-files.ts";
 import { findDetailAsset } from "../shown-asset.ts";
 import { type DetailAdapter, registerDetailAdapter } from "./detail-adapters.ts";
 
@@ -35,10 +35,10 @@ const model3dDetailAdapter: DetailAdapter = {
   id: "3d-model",
   label: "3D Model",
   priority: 80,
-  canHandle: (asset, files) => asset.assetType === "3d_model" || findViewableModel(files) !== undefined,
+  canHandle: (asset, files) => asset.assetType === "3d_model" || mainModelFile(files) !== undefined,
   render(_container, asset) {
     const files = asset.files ?? [];
-    const model = findViewableModel(files);
+    const model = mainModelFile(files);
     // Of a format that can't be drawn, the viewer at least says whose files these are.
     const file = model ?? files.find((candidate) => isLocalFile(candidate) && is3dFormat(candidate));
     const url = file && filePreviewUrl(asset, file);
@@ -100,12 +100,6 @@ function showCover(asset: Asset, textWithoutCover?: string): void {
   const cover = assetCoverUrl(asset);
   if (cover) showPicture(cover).catch(showText);
   else showText();
-}
-
-/** The library's own files come before those in archives. */
-function findViewableModel(files: readonly AssetFileEntry[]): AssetFileEntry | undefined {
-  const models = files.filter(isModelFile);
-  return models.find(isLocalFile) ?? models.find(isArchiveEntry);
 }
 
 function findMediaFile(files: readonly AssetFileEntry[]): AssetFileEntry | undefined {

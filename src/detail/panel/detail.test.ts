@@ -131,6 +131,16 @@ test("two quick changes of the tags both stay, and a late answer is not drawn on
   expect(field("tag-editor").textContent).toBe("Old");
 });
 
+test("a tag that was typed without Enter goes to its own asset when another one is opened or the panel closed", async () => {
+  openDetail("a");
+  type("add-tag-input", "gift");
+  openDetail("b");
+  expect(field("add-tag-input").value).toBe("");
+  type("add-tag-input", "toy");
+  closeRightPanel();
+  await vi.waitFor(() => expect(models.map(({ tags }) => tags)).toEqual([["Old", "gift"], ["Old", "toy"], ["Old"]]));
+});
+
 test("an asset that isn't loaded is read with its tags as they are, unless the user has gone on meanwhile", async () => {
   answers["GET /api/models/far"] = async () => ({ id: "far", name: "Far", tags: ["small"] });
   answers["POST /api/models/export-resolve"] = async () => ({ models: [{ id: "far", tags: ["Small"] }] });
@@ -258,3 +268,9 @@ for (const [what, assetType, files, adapter] of choices) {
     expect(pickDetailAdapter({ id: "x", name: "", tags: [], assetType, files }, files)?.id).toBe(adapter);
   });
 }
+
+test("an asset opens with its model, not with the toolpath that was sliced from it", () => {
+  models[0] = { ...models[0]!, assetType: "3d_model", files: [local("a.gcode"), local("a.stl")] };
+  openDetail("a");
+  expect(document.querySelector<HTMLElement>("#model-file-strip .active")?.dataset.mod3dKey).toBe("a.stl");
+});

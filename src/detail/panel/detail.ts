@@ -11,10 +11,11 @@ import { translate } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
 import { createTabs } from "../../shell/tabs.ts";
 import { showToast } from "../../shell/toast.ts";
-import { isLocalFile, isModelFile } from "../asset-files.ts";
+import { isLocalFile, mainModelFile } from "../asset-files.ts";
 import { detailModuleKind } from "../asset-kind.ts";
 import { cancelFileThumbnails } from "../files/file-thumbnails.ts";
 import { saveNotesNow } from "../info/asset-notes.ts";
+import { addTypedTags } from "../info/tag-editor.ts";
 import { readAsset } from "../read-asset.ts";
 import { connectDetail, findDetailAsset, holdDetailAsset, preferSlicerFile } from "../shown-asset.ts";
 import { initAssetTrash } from "./asset-trash.ts";
@@ -77,6 +78,7 @@ export async function openDetailById(id: string): Promise<boolean> {
 export function closeRightPanel(): boolean {
   if (!canLeaveDetailAdapter()) return false;
   saveNotesNow();
+  addTypedTags();
   const hadFocus = byId("right-panel")?.contains(document.activeElement);
   byId("app-body")?.classList.remove("rp-open");
   leaveFullscreen();
@@ -109,6 +111,7 @@ export function navigateDetail(step: number): void {
 
 function showAssetDetail(asset: Asset): void {
   saveNotesNow();
+  addTypedTags();
   holdDetailAsset(asset);
   app.setCurrentModelId(asset.id);
   window.__qvAppContext ??= { view: "library", selectedModelId: null };
@@ -123,8 +126,8 @@ function showAssetDetail(asset: Asset): void {
   detailTabs.select("preview");
   renderDetailHeader(asset);
   announce("qv:detail-model-changed", { model: asset });
-  const model = kind === "3d_model" ? asset.files?.filter(isModelFile).find(isLocalFile) : undefined;
-  preferSlicerFile(model?.localName ?? null);
+  const model = kind === "3d_model" ? mainModelFile(asset.files) : undefined;
+  preferSlicerFile(model && isLocalFile(model) ? model.localName : null);
   renderDetailSections(asset);
   clearViewer(asset);
   const context = {

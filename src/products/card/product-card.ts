@@ -10,6 +10,7 @@ import type { Asset } from "../../shell/assets/library-records.ts";
 import { el } from "../../shell/element.ts";
 import { currentLanguage, type TextKey, translate, translateKey } from "../../shell/i18n.ts";
 import { createLateAnswerGuard } from "../../shell/late-answers.ts";
+import { confirmDialog } from "../../shell/overlays/dialogs.ts";
 import { isShown } from "../../shell/overlays/visibility.ts";
 import { showToast } from "../../shell/toast.ts";
 import { createCardChanges } from "../editing/card-changes.ts";
@@ -179,6 +180,7 @@ export function createProductCard(productId: string, app: CardApp) {
 
   async function mayExport(asset: Asset): Promise<boolean> {
     if (asset.id !== productId) return true;
+    if (saving.hasUnsaved() && !(await confirmDialog(translate("productPreview.unsavedExportConfirm")))) return false;
     const decision = await channels.askBeforeExport();
     if (decision === "export") return true;
     if (decision) goTo(decision.target);

@@ -1,3 +1,4 @@
+import { mainEntry } from "../../../common/main-file.ts";
 import { iconSvg } from "../icons.ts";
 import type { Asset } from "./library-records.ts";
 
@@ -38,10 +39,10 @@ export function fileTypeIconName(name: string): string {
   return Object.hasOwn(ICONS_BY_EXTENSION, extension) ? ICONS_BY_EXTENSION[extension]! : OTHER;
 }
 
-/** Its first file decides, else its type. */
-export function assetTypeIconName({ files, assetType = "" }: Asset): string {
-  const firstFile = files?.[0];
-  if (firstFile) return fileTypeIconName(firstFile.name ?? "");
+/** Its main file decides, which need not be the first: that is often a licence. Without files, its type does. */
+export function assetTypeIconName({ files = [], assetType = "" }: Asset): string {
+  const file = mainEntry(files) ?? files[0];
+  if (file) return fileTypeIconName(file.name ?? "");
   return Object.hasOwn(ICONS_BY_ASSET_TYPE, assetType) ? ICONS_BY_ASSET_TYPE[assetType]! : OTHER;
 }
 

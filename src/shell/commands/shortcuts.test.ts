@@ -14,8 +14,10 @@ const note =
     void done.push([name, ...values].join(" "));
 const byId = (id: string) => document.getElementById(id)!;
 let isPanelOpen = false;
+let folderId: string | null = null;
 
 document.body.innerHTML = `<input id="field"><button id="button">x</button><button id="add-btn"></button>
+  <button id="fg-select-all-btn"></button>
   <button id="batch-delete-btn"></button><article id="card" class="asset-card" role="button" tabindex="0"></article>
   <i id="part" role="button" tabindex="0"></i>
   <div id="card-grid">${"<i data-id='x'></i>".repeat(7)}</div>
@@ -24,7 +26,8 @@ document.body.innerHTML = `<input id="field"><button id="button">x</button><butt
 for (const [index, card] of document.querySelectorAll("#card-grid i").entries()) {
   card.getBoundingClientRect = () => new DOMRect(0, Math.floor(index / 5) * 100, 10, 10);
 }
-for (const id of ["add-btn", "batch-delete-btn"]) byId(id).addEventListener("click", () => note(id)());
+for (const id of ["add-btn", "batch-delete-btn", "fg-select-all-btn"])
+  byId(id).addEventListener("click", () => note(id)());
 initShortcutsOverlay();
 initShortcuts({
   ...standBy,
@@ -38,6 +41,11 @@ initShortcuts({
     isPanelOpen = false;
     return true;
   },
+  getFolderViewAssetId: () => folderId,
+  leaveFolderView: () => {
+    note("leave folder")();
+    folderId = null;
+  },
   clearSelection: note("clear selection"),
   toggleSelectAll: note("select all"),
   openBatchEdit: note("edit"),
@@ -50,7 +58,9 @@ initShortcuts({
 beforeEach(() => {
   selected.clear();
   isPanelOpen = false;
+  folderId = null;
   for (const id of ["shortcuts-overlay", "review-mode-overlay"]) byId(id).hidden = true;
+  byId("card-grid").hidden = false;
   (document.activeElement as HTMLElement).blur();
 });
 
@@ -120,6 +130,17 @@ test("Escape closes one thing at a time, and the selection goes last", () => {
   expect(press("r", "Escape")).toEqual([]);
   expect(byId("shortcuts-overlay").hidden).toBe(true);
   expect(press("Escape", "Escape")).toEqual(["close panel", "clear selection"]);
+});
+
+test("while the cards can't be seen, no key changes their assets, and Escape leads back from the files of one", () => {
+  const keys = [{ key: "a", ctrlKey: true }, "Delete", "t", "3"];
+  selected.add("a");
+  byId("card-grid").hidden = true;
+  expect(press(...keys)).toEqual([]);
+  folderId = "b";
+  isPanelOpen = true;
+  expect(press(...keys)).toEqual(["fg-select-all-btn"]);
+  expect(press("Escape", "Escape", "Escape")).toEqual(["close panel", "leave folder", "clear selection"]);
 });
 
 test("below a layer that isn't the dispatcher's own, and after somebody else has used a key, nothing happens", () => {

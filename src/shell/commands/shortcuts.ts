@@ -17,6 +17,8 @@ let app: Pick<
   | "getHoveredAssetId"
   | "closeBatchEdit"
   | "closeRightPanel"
+  | "getFolderViewAssetId"
+  | "leaveFolderView"
   | "clearSelection"
   | "toggleSelectAll"
   | "openBatchEdit"
@@ -64,6 +66,7 @@ function closingAction(): (() => unknown) | null {
   }
   if (layer) return null;
   if (app.isRpOpen()) return app.closeRightPanel;
+  if (app.getFolderViewAssetId()) return app.leaveFolderView;
   return app.getSelectedIds().size > 0 ? app.clearSelection : null;
 }
 
@@ -78,10 +81,12 @@ function libraryAction(event: KeyboardEvent): (() => unknown) | null {
   if (isTaken(event)) return null;
   const keys = keyComboFromEvent(event);
   const means = (id: ShortcutId) => getShortcutBinding(id) === keys;
-  const selected = app.getSelectedIds();
+  const cards = byId("card-grid");
+  // Nothing may happen to assets that can't be seen: the files of one, or another view, may lie over the cards.
+  const selected = cards && isShown(cards) ? app.getSelectedIds() : new Set<string>();
   const isSelecting = selected.size > 0;
 
-  if (means("selectAll")) return app.toggleSelectAll;
+  if (means("selectAll")) return selectAllAction(cards);
   if (means("importFile")) return () => byId("add-btn")?.click();
   if (means("deleteSelected") || keys === "backspace") {
     return isSelecting ? () => byId("batch-delete-btn")?.click() : null;
@@ -98,6 +103,11 @@ function libraryAction(event: KeyboardEvent): (() => unknown) | null {
 
   const step = app.getCurrentModelId() && app.isRpOpen() ? stepOf(keys) : 0;
   return step ? () => app.navigateDetail(step) : null;
+}
+
+function selectAllAction(cards: HTMLElement | null): (() => unknown) | null {
+  if (cards && isShown(cards)) return app.toggleSelectAll;
+  return app.getFolderViewAssetId() ? () => byId("fg-select-all-btn")?.click() : null;
 }
 
 function findListed(id: string | null | undefined): Asset | undefined {

@@ -5,6 +5,8 @@ interface PageDialogOptions {
   onClose?: () => void;
   /** Has the browser ask before the page is left while something that was typed here isn't saved. */
   asksBeforeLeaving?: boolean;
+  /** Asked before Escape or a click beside the dialog, which happen by mistake, take away what was typed here. */
+  mayLoseEdits?: () => Promise<boolean>;
 }
 
 /**
@@ -13,7 +15,7 @@ interface PageDialogOptions {
  */
 export function createPageDialog(
   overlay: HTMLElement,
-  { onClose = () => {}, asksBeforeLeaving = false }: PageDialogOptions = {},
+  { onClose = () => {}, asksBeforeLeaving = false, mayLoseEdits }: PageDialogOptions = {},
 ) {
   const isLayer = overlay.classList.contains("layer");
   const box = overlay.querySelector<HTMLElement>('[role="dialog"]');
@@ -26,7 +28,7 @@ export function createPageDialog(
     beganInBox = target !== overlay;
   });
   overlay.addEventListener("click", ({ target }) => {
-    if (target === overlay && !beganInBox) close();
+    if (target === overlay && !beganInBox) void leave();
   });
   overlay.addEventListener("keydown", closeByEscape);
   // A control that is disabled or taken away while it has the focus leaves it to the page, and all keys with it.
@@ -69,6 +71,11 @@ export function createPageDialog(
   function closeByEscape(event: KeyboardEvent): void {
     if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
     event.preventDefault();
+    void leave();
+  }
+
+  async function leave(): Promise<void> {
+    if (mayLoseEdits && hasEdits && !(await mayLoseEdits())) return;
     close();
   }
 
