@@ -4,6 +4,7 @@ import { replaceFile } from "../files/replace-file.ts";
 import { type AssetRecord, IS_KEPT, type ModelRow, rowToModel } from "./asset-record.ts";
 import { dropCopiedVersion } from "./copied-versions.ts";
 import { FILE_COLUMNS, type ModelFileRow } from "./mirror-rows.ts";
+import { prepared } from "./prepared.ts";
 
 /** What the sidecar of an asset holds: its record and its rows in the tables around `models`. */
 export interface MetadataSidecar extends AssetRecord {
@@ -48,19 +49,25 @@ export function createSidecarWriter(db: Database, dirs: { metadata: string }): W
 
 export function captureIndexMetadata(db: Database, { id }: { id: string }): MetadataSidecar {
   // The sidecar of an asset that is being purged goes before its row, and mustn't come back.
-  const row = db.prepare<[string], ModelRow>(`SELECT * FROM models WHERE id = ? AND ${IS_KEPT}`).get(id);
+  const row = prepared<[string], ModelRow>(db, `SELECT * FROM models WHERE id = ? AND ${IS_KEPT}`).get(id);
   if (!row) throw Object.assign(new Error("SIDECAR_MODEL_MISSING"), { code: "SIDECAR_MODEL_MISSING" });
-  const files = db.prepare<[string], ModelFileRow>(`
+  const files = prepared<[string], ModelFileRow>(
+    db,
+    `
     SELECT ${FILE_COLUMNS.join(", ")}
     FROM model_files
     WHERE modelId = ?
     ORDER BY rowid
-  `);
-  const collections = db.prepare<[string], { collectionId: string; addedAt: string | null }>(`
+  `,
+  );
+  const collections = prepared<[string], { collectionId: string; addedAt: string | null }>(
+    db,
+    `
     SELECT collectionId, addedAt
     FROM model_collections
     WHERE modelId = ?
     ORDER BY collectionId
-  `);
+  `,
+  );
   return { ...rowToModel(row), indexSnapshot: { version: 1, files: files.all(id), collections: collections.all(id) } };
 }

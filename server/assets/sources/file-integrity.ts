@@ -16,7 +16,9 @@ export interface ReanchorServices {
 /** Each change of an asset also updates the text index, so "seen again" is written for many at once. */
 const SEEN_AT_ONCE = 100;
 /** Whoever changes an asset while its files are looked for leaves it to the next check. */
-const IS_AS_SEEN = "deleted = 0 AND folder IS @folder AND files IS @files AND sync_state IS @sync_state";
+const IS_AS_SEEN = `
+  deleted = 0 AND folder IS @folder AND files IS @files AND sync_state IS @sync_state AND metaSourceMap IS @metaSourceMap
+`;
 
 /**
  * Marks the assets whose managed files have gone missing, and takes the mark from those whose files are back at their
@@ -24,7 +26,7 @@ const IS_AS_SEEN = "deleted = 0 AND folder IS @folder AND files IS @files AND sy
  */
 export async function checkIntegrity({ db, DIRS, emitEvent }: ReanchorServices, signal?: AbortSignal): Promise<number> {
   const markOrphaned = db.prepare(`
-    UPDATE models SET sync_state = 'orphaned', metaSourceMap = @metaSourceMap, version = version + 1
+    UPDATE models SET sync_state = 'orphaned', metaSourceMap = @latestMap, version = version + 1
     WHERE id = @id AND ${IS_AS_SEEN}
   `);
   const markHealed = db.prepare(`
@@ -46,7 +48,7 @@ export async function checkIntegrity({ db, DIRS, emitEvent }: ReanchorServices, 
     const { id, name, folder, files, sync_state, metaSourceMap } = asset;
     const isPresent = await hasManagedFiles(DIRS, asset, giveWay);
     const wasOrphaned = sync_state === "orphaned";
-    const seenAsset = { id, folder, files, sync_state };
+    const seenAsset = { id, folder, files, sync_state, metaSourceMap };
     if (isPresent && !wasOrphaned) {
       seen.push(id);
       if (seen.length === SEEN_AT_ONCE) noteSeen();
@@ -56,7 +58,7 @@ export async function checkIntegrity({ db, DIRS, emitEvent }: ReanchorServices, 
     } else if (!wasOrphaned && isDiskThere(DIRS.downloads)) {
       // The lost state may have been the only thing that told of a found folder.
       const latestMap = hasFoundFolder(asset) ? noteFoundFolder(metaSourceMap) : metaSourceMap;
-      if (markOrphaned.run({ ...seenAsset, metaSourceMap: latestMap }).changes === 0) return;
+      if (markOrphaned.run({ ...seenAsset, latestMap }).changes === 0) return;
       orphaned++;
       emitEvent("model.orphaned", "system", "reanchor", { id, name });
     }

@@ -21,21 +21,30 @@ export function findMainManagedFile(dirs: { downloads: string }, asset: FiledAss
   return main ? findOwnFile(dirs, asset, main) : null;
 }
 
-/** The paths of these files; null when one of them isn't there. */
-export function findManagedFiles(dirs: { downloads: string }, asset: FiledAsset): string[] | null {
-  const paths = managedEntries(asset).map((entry) => findOwnFile(dirs, asset, entry));
-  return paths.every((path) => path !== null) ? paths : null;
+/**
+ * The paths of these files; null when one of them isn't there. Gives way before each: an asset may have thousands, on a
+ * slow disk.
+ */
+export async function findManagedFiles(
+  dirs: { downloads: string },
+  asset: FiledAsset,
+  giveWay: () => Promise<void>,
+): Promise<string[] | null> {
+  const paths: string[] = [];
+  for (const entry of managedEntries(asset)) {
+    await giveWay();
+    const path = findOwnFile(dirs, asset, entry);
+    if (!path) return null;
+    paths.push(path);
+  }
+  return paths;
 }
 
-/** Whether all of these files are there. Gives way before each: an asset may have thousands, on a slow disk. */
+/** Whether all of these files are there. */
 export async function hasManagedFiles(
   dirs: { downloads: string },
   asset: FiledAsset,
   giveWay: () => Promise<void>,
 ): Promise<boolean> {
-  for (const entry of managedEntries(asset)) {
-    await giveWay();
-    if (!findOwnFile(dirs, asset, entry)) return false;
-  }
-  return true;
+  return (await findManagedFiles(dirs, asset, giveWay)) !== null;
 }

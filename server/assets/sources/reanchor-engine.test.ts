@@ -273,6 +273,31 @@ test("a project on a slow disk keeps nobody waiting, and may lose a file while i
   expect(events).toEqual([]);
 });
 
+test("a large project that was moved on a slow disk keeps nobody waiting, and may be changed while it is looked for", async () => {
+  const library = openLibrary();
+  const { db, stateOf } = library;
+  const names = Array.from({ length: 20 }, (_, index) => `${index}.stl`);
+  const paths = new Set(names.map((name) => library.put(join("moved", name))));
+  addAsset(db, { id: "a", folder: "kit", fileHash: hashOf(join("moved", "0.stl")), files: names.map(file) });
+  let turns = 0;
+  const takeTurn = () => {
+    if (turns++ === 0) db.prepare("UPDATE models SET files = ?").run(JSON.stringify(names.slice(1).map(file)));
+  };
+  const { existsSync } = fs;
+  replaceCalls(fs, {
+    existsSync(path: string) {
+      if (paths.has(path)) {
+        setImmediate(takeTurn);
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);
+      }
+      return existsSync(path);
+    },
+  });
+  await forceReanchorScan(library);
+  expect(turns).toBeGreaterThanOrEqual(names.length - 1);
+  expect(stateOf("a")).toMatchObject({ state: "orphaned", folder: "kit", names: names.slice(1) });
+});
+
 test("nothing counts as missing while the whole disk is unplugged", async () => {
   const library = openLibrary();
   const { db, DIRS, events } = library;

@@ -19,6 +19,15 @@ export interface ScanResult {
   reanchored: number;
 }
 
+/** Where all files of an asset were found. */
+interface NewPlace {
+  /** That of its main file, below the downloads folder. */
+  newPath: string;
+  folder: string | null;
+  files: string;
+  paths: readonly string[];
+}
+
 const ORPHANED = "deleted = 0 AND sync_state = 'orphaned'";
 
 /**
@@ -34,7 +43,7 @@ export async function runSentinelScan(services: ReanchorServices, signal?: Abort
     UPDATE models
     SET files = @files, folder = @folder, metaSourceMap = @metaSourceMap,
       sync_state = 'reanchored', last_seen_at = datetime('now'), version = version + 1
-    WHERE id = @id
+    WHERE id = @id AND ${ORPHANED} AND folder IS ? AND files IS ? AND metaSourceMap IS ?
   `);
   const users = await collectFileUsers(services, signal); // anew, since reading a large folder takes its time
   let reanchored = 0;
@@ -42,29 +51,34 @@ export async function runSentinelScan(services: ReanchorServices, signal?: Abort
   recordScan(db, { dir: DIRS.downloads, found: found.size, reanchored });
   return { scanned: found.size, reanchored };
 
-  function reanchor(asset: ModelRow): void {
-    const place = findNewPlace(asset);
-    if (!place) return;
+  async function reanchor(asset: ModelRow, giveWay: () => Promise<void>): Promise<void> {
+    const place = await findNewPlace(asset, giveWay);
+    if (!place || !db.transaction(() => move(asset, place)).immediate()) return;
     const { id, name } = asset;
-    const { newPath, folder, files } = place;
-    db.transaction(() => {
-      writePlace.run({ id, folder, files, metaSourceMap: noteFoundFolder(asset.metaSourceMap) });
-      moveFileRows(services, asset, place);
-    }).immediate();
+    const { newPath } = place;
     for (const path of place.paths) addFileUser(users, path, id);
     reanchored++;
     emitEvent("model.reanchored", "system", "reanchor", { id, name, newPath, method: "hash_match" });
     console.log(`[ReanchorEngine] Reanchored "${name}" → ${newPath}`);
   }
 
-  function findNewPlace(asset: ModelRow) {
+  /** False when somebody has changed the asset while its files were looked for. */
+  function move(asset: ModelRow, place: NewPlace): boolean {
+    const { id, folder, files, metaSourceMap } = asset;
+    const moved = { id, folder: place.folder, files: place.files, metaSourceMap: noteFoundFolder(metaSourceMap) };
+    if (writePlace.run(moved, folder, files, metaSourceMap).changes === 0) return false;
+    moveFileRows(services, asset, place);
+    return true;
+  }
+
+  async function findNewPlace(asset: ModelRow, giveWay: () => Promise<void>): Promise<NewPlace | null> {
     const isInPlace = asset.folder && !isManagedFolder(asset.folder);
     if (isInPlace || managedEntries(asset).length === 0) return null;
     const isFree = (path: string) => fileUsersOf(users, path).every((user) => user === asset.id);
     for (const path of found.get(asset.fileHash!)?.filter(isFree) ?? []) {
       const newPath = relative(DIRS.downloads, path);
       const moved = moveMainFile(asset, newPath);
-      const paths = findManagedFiles(DIRS, moved);
+      const paths = await findManagedFiles(DIRS, moved, giveWay);
       if (paths?.every(isFree)) return { newPath, paths, ...moved };
     }
     return null;

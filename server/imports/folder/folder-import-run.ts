@@ -5,6 +5,7 @@ import { createSidecarThread } from "../../assets/sidecar-thread.ts";
 import { withRareCheckpoints } from "../../db/rare-checkpoints.ts";
 import { changeWithSpareRoom } from "../../db/spare-room.ts";
 import { syncStoredRows } from "../../db/stored-rows.ts";
+import { createTurnTaking } from "../../db/turn-taking.ts";
 import { syncFolders } from "../../files/disk-sync.ts";
 import { createFileThread } from "../../files/ordered-copies.ts";
 import { postponeOwnJobs } from "../../tasks/job-processor.ts";
@@ -55,6 +56,9 @@ interface FolderImport extends FolderOutcomes {
 /** A large file may take hours to copy. */
 const MAX_WAIT_FOR_OTHERS_MS = 1000;
 
+/** A fast disk is done with a whole group of units in less, and shorter turns would only make it wait. */
+const TURN_MS = 25;
+
 const CANCELLED = "IMPORT_CANCELLED";
 const cancelledByUser = () => Object.assign(new Error("Import cancelled"), { code: CANCELLED });
 
@@ -96,7 +100,8 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     const inspectInTurn = oneAtATime();
     const thread = createFileThread(passCheckPoint);
     const steps = { library, request, catalog, ...thread };
-    const context = { library, request, collectionId, passCheckPoint, inspectInTurn, ...thread };
+    const giveWay = createTurnTaking(TURN_MS);
+    const context = { library, request, collectionId, passCheckPoint, giveWay, inspectInTurn, ...thread };
     const writeSidecars = createSidecarThread(services);
     const sidecars: Promise<void>[] = [];
     const findLive = db.prepare("SELECT 1 FROM models WHERE id = ? AND deleted = 0");
@@ -213,11 +218,13 @@ async function importGroup(context: UnitImportContext, group: readonly DecidedUn
   const settling = copying.map(async (copy) => {
     const unit = await copy;
     if (unit) await Promise.race([allCopied, wait(MAX_WAIT_FOR_OTHERS_MS, undefined, { ref: false })]);
+    await context.giveWay();
     return unit && settleUnit(unit);
   });
   let isCancelled = false;
   for (const [position, decided] of group.entries()) {
     const unit = await (decided.planned ? settling[position]! : prepareUnit(context, decided));
+    await context.giveWay();
     isCancelled ||= unit === null;
     if (isCancelled) unit?.asset?.close();
     else batch.add(unit!);

@@ -39,6 +39,8 @@ export interface UnitImportContext extends CopySteps {
   collectionId: string | null;
   /** Comes before each file of a unit that stays where it is. */
   passCheckPoint: PassCheckPoint;
+  /** Comes before what a unit asks of the storage folder's disk: a slow one would keep everybody waiting for all units. */
+  giveWay: () => Promise<void>;
 }
 
 /** A unit of which it is clear what becomes of it. */
@@ -83,6 +85,7 @@ export async function prepareFolderUnit(context: UnitImportContext, decidedUnit:
     return { ...decidedUnit, result: describeKeptOut(unit, decided), hasChanged };
   }
   const { id } = planned;
+  await context.giveWay();
   const { writer, close } = openNotedWriter(library, { assetId: id, operationId: id });
   try {
     const files = await (isCopied ? copyFiles() : indexUnitFiles(unit, passCheckPoint));

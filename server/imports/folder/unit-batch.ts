@@ -1,10 +1,13 @@
 import type { Database } from "better-sqlite3";
 import { storeStagedAssets } from "../../assets/unfinished-assets.ts";
 import { syncStoredRows } from "../../db/stored-rows.ts";
+import { createTurnTaking } from "../../db/turn-taking.ts";
 import { failedUnit, type PreparedUnit, type UnitAsset } from "./folder-unit-import.ts";
 
 /** Larger batches would gain little, and keep others from writing to the library. */
 const MAX_UNITS = 32;
+/** Everybody waits while the folders get their names, and a slow disk takes long for each. */
+const MAX_STORING_MS = 100;
 /** Nobody has to wait longer to see that a unit is there. */
 const MAX_DELAY_MS = 100;
 
@@ -15,7 +18,9 @@ export type UnitBatch = ReturnType<typeof createUnitBatch>;
  * asset would take far longer than to copy a small file. A unit counts only once it is stored, and so do all before it.
  */
 export function createUnitBatch(db: Database, onStored: (units: readonly PreparedUnit[]) => void) {
+  const giveWay = createTurnTaking();
   let waiting: PreparedUnit[] = [];
+  let maxUnits = MAX_UNITS;
   let lastStoredAt = Number.NEGATIVE_INFINITY;
   let timer: NodeJS.Timeout | undefined;
   const stored: UnitAsset[] = [];
@@ -24,7 +29,7 @@ export function createUnitBatch(db: Database, onStored: (units: readonly Prepare
   function add(unit: PreparedUnit): void {
     waiting.push(unit);
     const delayMs = lastStoredAt + MAX_DELAY_MS - performance.now();
-    if (waiting.length >= MAX_UNITS || delayMs <= 0) store();
+    if (waiting.length >= maxUnits || delayMs <= 0) store();
     else timer ??= setTimeout(store, delayMs); // the next unit may take hours
   }
 
@@ -36,7 +41,10 @@ export function createUnitBatch(db: Database, onStored: (units: readonly Prepare
     const units = waiting;
     waiting = [];
     const assets = units.flatMap(({ asset }) => asset ?? []);
+    const startedAt = performance.now();
     const failures = assets.length > 0 ? storeStagedAssets(db, assets, (asset) => stored.push(asset)) : null;
+    const storingMs = performance.now() - startedAt;
+    if (assets.length > 0) maxUnits = Math.min(MAX_UNITS, Math.ceil((MAX_STORING_MS * assets.length) / storingMs));
     onStored(
       units.map((unit) => {
         const failure = unit.asset && failures?.get(unit.asset);
@@ -54,6 +62,9 @@ export function createUnitBatch(db: Database, onStored: (units: readonly Prepare
     if (stored.length === 0) return; // a folder that is there already needs no wait
     const assets = stored.splice(0);
     await syncStoredRows(db);
-    for (const { close } of assets) close();
+    for (const { close } of assets) {
+      await giveWay();
+      close();
+    }
   }
 }

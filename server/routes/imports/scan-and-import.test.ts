@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync } from "node:fs";
+import fs, { readdirSync, readFileSync, rmSync, statSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { ImportReceiptItem } from "../../../common/import-contracts.ts";
@@ -6,6 +6,7 @@ import { ALL_NEW_CONTENT } from "../../../common/import-questions.ts";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { createTestFolder, putOldFile } from "../../../testing/folders.ts";
 import { png, threeMf, zip } from "../../../testing/samples.ts";
+import { replaceCalls } from "../../../testing/system-calls.ts";
 import { type ModelRow, rowToModel } from "../../db/asset-record.ts";
 import { findFileToRead } from "../../files/asset-files.ts";
 import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
@@ -289,6 +290,29 @@ test("units that can't be stored together leave nothing, say so one by one, and 
   db.exec("DROP TRIGGER refuse");
   expect(await importFolder()).toMatchObject({ imported: 19, reused: 1, failed: 0 });
   expect(listVisible(DIRS.downloads)).toHaveLength(20);
+});
+
+test("an import onto a slow disk keeps nobody waiting for more than a few of its folders", async () => {
+  const { put, importFolder, listAssets } = await startImports();
+  for (let number = 0; number < 15; number++) put(`${number}.stl`);
+  let inTurn = 0;
+  let mostInTurn = 0;
+  const slowly = <Given extends unknown[]>(call: (...given: Given) => unknown) => {
+    return (...given: Given) => {
+      if (inTurn++ === 0) setImmediate(() => (inTurn = 0)); // when others have theirs
+      mostInTurn = Math.max(mostInTurn, inTurn);
+      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 30);
+      return call(...given);
+    };
+  };
+  replaceCalls(fs, {
+    mkdirSync: slowly(fs.mkdirSync),
+    renameSync: slowly(fs.renameSync),
+    unlinkSync: slowly(fs.unlinkSync),
+  });
+  await importFolder();
+  expect(listAssets()).toHaveLength(15);
+  expect(mostInTurn).toBeLessThan(12);
 });
 
 test("while an import is paused, the assets that it has brought in get their covers", async () => {
