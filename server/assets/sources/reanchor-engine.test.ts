@@ -248,15 +248,11 @@ test("a reorganised library is found again while requests are answered", async (
   expect(longestWait).toBeLessThan((lastTurn - start) / 2);
 });
 
-test("a project on a slow disk keeps nobody waiting, and may lose a file while it is checked", async () => {
-  const library = openLibrary();
-  const { db, events } = library;
-  const names = Array.from({ length: 20 }, (_, index) => `${index}.stl`);
-  const paths = new Set(names.map((name) => library.put(name)));
-  addAsset(db, { id: "a", files: [...names, "deleted.stl"].map(file) });
+/** Has the disk take its time for these paths. Answers how often others had their turn meanwhile; they use the first. */
+function slowDown(paths: ReadonlySet<string>, useFirstTurn: () => void): () => number {
   let turns = 0;
   const takeTurn = () => {
-    if (turns++ === 0) db.prepare("UPDATE models SET files = ?").run(JSON.stringify(names.map(file)));
+    if (turns++ === 0) useFirstTurn();
   };
   const { existsSync } = fs;
   replaceCalls(fs, {
@@ -268,8 +264,20 @@ test("a project on a slow disk keeps nobody waiting, and may lose a file while i
       return existsSync(path);
     },
   });
+  return () => turns;
+}
+
+test("a project on a slow disk keeps nobody waiting, and may lose a file while it is checked", async () => {
+  const library = openLibrary();
+  const { db, events } = library;
+  const names = Array.from({ length: 20 }, (_, index) => `${index}.stl`);
+  const paths = new Set(names.map((name) => library.put(name)));
+  addAsset(db, { id: "a", files: [...names, "deleted.stl"].map(file) });
+  const countTurns = slowDown(paths, () => {
+    db.prepare("UPDATE models SET files = ?").run(JSON.stringify(names.map(file)));
+  });
   await forceReanchorScan(library);
-  expect(turns).toBeGreaterThanOrEqual(names.length - 1);
+  expect(countTurns()).toBeGreaterThanOrEqual(names.length - 1);
   expect(events).toEqual([]);
 });
 
@@ -279,22 +287,11 @@ test("a large project that was moved on a slow disk keeps nobody waiting, and ma
   const names = Array.from({ length: 20 }, (_, index) => `${index}.stl`);
   const paths = new Set(names.map((name) => library.put(join("moved", name))));
   addAsset(db, { id: "a", folder: "kit", fileHash: hashOf(join("moved", "0.stl")), files: names.map(file) });
-  let turns = 0;
-  const takeTurn = () => {
-    if (turns++ === 0) db.prepare("UPDATE models SET files = ?").run(JSON.stringify(names.slice(1).map(file)));
-  };
-  const { existsSync } = fs;
-  replaceCalls(fs, {
-    existsSync(path: string) {
-      if (paths.has(path)) {
-        setImmediate(takeTurn);
-        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 10);
-      }
-      return existsSync(path);
-    },
+  const countTurns = slowDown(paths, () => {
+    db.prepare("UPDATE models SET files = ?").run(JSON.stringify(names.slice(1).map(file)));
   });
   await forceReanchorScan(library);
-  expect(turns).toBeGreaterThanOrEqual(names.length - 1);
+  expect(countTurns()).toBeGreaterThanOrEqual(names.length - 1);
   expect(stateOf("a")).toMatchObject({ state: "orphaned", folder: "kit", names: names.slice(1) });
 });
 
