@@ -10,12 +10,14 @@ const folder = mkdtempSync(join(tmpdir(), "build-turn-"));
 const module = pathToFileURL("scripts/build-turn.mjs");
 
 /** A start that says "mine" as soon as it may build, and ends when it is told to. */
-function start(): ChildProcess & { nextLine(): Promise<string> } {
-  const script = `
-    import { takeBuildTurn } from "${module}";
+const start = () =>
+  run(`
     const turn = await takeBuildTurn();
     console.log("mine");
-    process.stdin.once("data", () => turn.close(() => process.exit()));`;
+    process.stdin.once("data", () => turn.close(() => process.exit()));`);
+
+function run(steps: string): ChildProcess & { nextLine(): Promise<string> } {
+  const script = `import { isProgramRunning, noteRunningProgram, takeBuildTurn } from "${module}"; ${steps}`;
   const child = spawn(process.execPath, ["--input-type=module", "-e", script], {
     stdio: ["pipe", "pipe", "inherit"],
     cwd: folder,
@@ -42,4 +44,21 @@ test("one start at a time builds, also after one that was killed", async () => {
   expect(await turn).toBe("mine");
   second.child.stdin!.write("end");
   await once(second.child, "close");
+});
+
+test("a start knows whether a program runs from its folder, however the last one has ended", async () => {
+  const ask = () => run("console.log(await isProgramRunning())").nextLine();
+  expect(await ask()).toBe("false");
+  for (const end of ["SIGKILL", "SIGTERM"] as const) {
+    const program = run(`
+      await noteRunningProgram();
+      process.once("SIGTERM", () => process.exit());
+      process.stdin.resume();
+      console.log("noted");`);
+    expect(await program.nextLine()).toBe("noted");
+    expect(await ask()).toBe("true");
+    program.kill(end);
+    await once(program, "close");
+    expect(await ask()).toBe("false");
+  }
 });

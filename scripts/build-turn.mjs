@@ -1,4 +1,5 @@
-// Lets one start at a time install and build in a folder: two would take each other's files away.
+// Lets one start at a time install and build in a folder, and tells whether a program runs from there: each would take the
+// other's files away.
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { renameSync, rmSync } from "node:fs";
@@ -11,16 +12,8 @@ import { inOurLanguage } from "./in-our-language.mjs";
  * this returns gives the turn away.
  */
 export async function takeBuildTurn() {
-  const owner = `${process.getuid?.()} ${process.cwd()}`;
-  const name = `plivora-${createHash("sha256").update(owner).digest("hex").slice(0, 16)}`;
-  // not `tmpdir()`, which may be too long for a socket
-  const address = process.platform === "win32" ? `\\\\.\\pipe\\${name}` : `/tmp/${name}`;
-  const turn = createServer((caller) => caller.destroy()).unref();
-  for (let hasSaid = false; await isTaken(turn, address); ) {
-    if (await isSilent(address)) {
-      await clearAway(address);
-      continue;
-    }
+  const turn = createListener();
+  for (let hasSaid = false; !(await listenAlone(turn, addressFor("build"))); hasSaid = true) {
     if (!hasSaid) {
       console.log(
         inOurLanguage(
@@ -28,28 +21,57 @@ export async function takeBuildTurn() {
           "另一次启动正在安装 Plivora，完成后将继续本次启动。如果它没有响应，请关闭它的窗口。",
         ),
       );
-      hasSaid = true;
     }
     await setTimeout(500);
   }
   return turn;
 }
 
-/** Where nothing can listen, a start goes without a turn. */
-const isTaken = (/** @type {import("node:net").Server} */ turn, /** @type {string} */ address) =>
-  once(turn.listen(address), "listening").then(
+/** Tells later starts, as long as this process lasts, that it runs from this folder. Of several, the first does. */
+export async function noteRunningProgram() {
+  const program = createListener();
+  await listenAlone(program, addressFor("program"));
+  process.once("exit", () => program.close()); // leaves no file behind
+}
+
+export const isProgramRunning = async () => (await call(addressFor("program"))) === "answered";
+
+const createListener = () => createServer((caller) => caller.destroy()).unref();
+
+function addressFor(/** @type {string} */ purpose) {
+  const isWindows = process.platform === "win32";
+  const folder = isWindows ? process.cwd().toLowerCase() : process.cwd(); // Windows tells it as it was typed
+  const owner = createHash("sha256").update(`${process.getuid?.()} ${folder}`).digest("hex").slice(0, 16);
+  const name = `plivora-${purpose}-${owner}`;
+  // not `tmpdir()`, which may be too long for a socket
+  return isWindows ? `\\\\.\\pipe\\${name}` : `/tmp/${name}`;
+}
+
+/** False when another process listens there. */
+async function listenAlone(/** @type {import("node:net").Server} */ listener, /** @type {string} */ address) {
+  while (await isTaken(listener, address)) {
+    if ((await call(address)) !== "ECONNREFUSED") return false;
+    await clearAway(address);
+  }
+  return true;
+}
+
+/** Where nothing can listen, a start goes without. */
+const isTaken = (/** @type {import("node:net").Server} */ listener, /** @type {string} */ address) =>
+  once(listener.listen(address), "listening").then(
     () => false,
     ({ code }) => code === "EADDRINUSE",
   );
 
-async function isSilent(/** @type {string} */ address) {
+/** "answered", or the code of the error: "ECONNREFUSED" where a killed process has left its address. */
+async function call(/** @type {string} */ address) {
   const caller = connect(address);
-  const code = await once(caller, "connect").then(
-    () => "",
+  const answer = await once(caller, "connect").then(
+    () => "answered",
     (error) => error.code,
   );
   caller.destroy();
-  return code === "ECONNREFUSED";
+  return answer;
 }
 
 /** Removes what a killed start has left. Another start may just have done so and listen there now: then it gets it back. */
@@ -57,7 +79,7 @@ async function clearAway(/** @type {string} */ address) {
   const aside = `${address}.${process.pid}`;
   try {
     renameSync(address, aside);
-    if (await isSilent(aside)) rmSync(aside);
+    if ((await call(aside)) === "ECONNREFUSED") rmSync(aside);
     else renameSync(aside, address);
   } catch (error) {
     if (/** @type {NodeJS.ErrnoException} */ (error).code !== "ENOENT") throw error; // another start was faster

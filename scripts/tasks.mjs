@@ -1,134 +1,23 @@
 // One command each for a fresh clone: installs what is missing, builds what is stale, then starts or tests.
-import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import {
-  copyFileSync,
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  statSync,
-  unlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { readdirSync, statSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { homedir } from "node:os";
-import { dirname, join } from "node:path";
-import { takeBuildTurn } from "./build-turn.mjs";
+import { join } from "node:path";
+import { isProgramRunning, noteRunningProgram, takeBuildTurn } from "./build-turn.mjs";
 import { gatherDocuments } from "./gather-documents.mjs";
 import { inOurLanguage } from "./in-our-language.mjs";
+import { install, isInstalled } from "./install.mjs";
+import { node } from "./run-program.mjs";
 import { prepareTestPrograms } from "./test-programs.mjs";
+import { readKey, unlessDone } from "./unless-done.mjs";
 
 process.chdir(join(import.meta.dirname, ".."));
 delete process.env.NODE_ENV; // the user's own, or npm's, which sets it for `omit=dev`: with "production" no test of the page runs
-// npm hands a signal to its shell only, which ends without telling us: end when it is gone
+// npm hands a signal to its shell only, which ends without telling us: end when it is gone. Windows tells all of them, and goes
+// on naming a shell that is gone.
 const shell = process.ppid;
 const watch = () => process.ppid === shell || process.kill(process.pid, "SIGTERM");
-if (process.env.npm_lifecycle_event) setInterval(watch, 250).unref();
-const platform = `${process.platform}-${process.arch}-node${process.versions.modules}`;
-
-/**
- * What ends this process ends the program, too. One that would go on when asked to stop has to be killed.
- * @param {string} file @param {string[]} args @param {{ mustBeKilled?: boolean }} [options]
- */
-function run(file, args, { mustBeKilled = false } = {}) {
-  return new Promise((done, fail) => {
-    const child = spawn(file, args, { stdio: "inherit" });
-    /** @type {NodeJS.Signals[]} */
-    const signals = mustBeKilled ? ["SIGTERM", "SIGINT", "SIGHUP"] : ["SIGTERM"];
-    const stop = (/** @type {NodeJS.Signals} */ signal) => {
-      child.kill(mustBeKilled ? "SIGKILL" : signal);
-      if (mustBeKilled) process.kill(process.pid, signal);
-    };
-    for (const signal of signals) process.once(signal, stop);
-    child.on("error", fail);
-    child.on("close", (code, signal) => {
-      // else the server, which runs in this process, could not be ended
-      for (const signal of signals) process.off(signal, stop);
-      if (code === 0) done(0);
-      else fail(Object.assign(new Error(`${args[0]} ended with ${signal ?? code}`), { exitCode: code ?? 1 }));
-    });
-  });
-}
-const node = (/** @type {string[]} */ ...args) => run(process.execPath, args);
-const readKey = (/** @type {string} */ file) => (existsSync(file) ? readFileSync(file, "utf8") : "");
-
-/**
- * npm as a script of its own, so that no shell is needed on Windows.
- * @param {string[]} args @param {{ mustBeKilled?: boolean }} [options]
- */
-async function npm(args, options) {
-  const beside = join(dirname(process.execPath), "node_modules/npm/bin/npm-cli.js");
-  // whoever types `yarn start` or `pnpm start` has another program in this variable
-  const cli = [process.env.npm_execpath, beside].find((path) => path?.endsWith("npm-cli.js") && existsSync(path));
-  const whole = [...args, ...DESPITE_SETTINGS];
-  try {
-    await (cli ? run(process.execPath, [cli, ...whole], options) : run("npm", whole, options));
-  } catch (failure) {
-    console.error(
-      inOurLanguage(
-        "Plivora could not be installed; the reason stands above. Make sure that you are online, that this folder lies on your computer's own disk and that no Plivora is running, then start again.",
-        "Plivora 安装失败，原因见上文。请确认网络已连接、此文件夹位于本机磁盘上且没有正在运行的 Plivora，然后重新启动。",
-      ),
-    );
-    throw failure;
-  }
-}
-
-/** The user's own settings of npm may leave out what the program needs, or put it elsewhere. */
-const DESPITE_SETTINGS = ["--include=dev", "--include=optional", "--no-global", "--bin-links", "--no-engine-strict"];
-
-/** A new Node.js needs only SQLite anew: without a network, `npm ci` would take away what the former one runs with. */
-async function install() {
-  await unlessDone("node_modules/.installed", installedKey, () =>
-    // it goes on installing when asked to stop, and the next start would meet it there
-    npm(["ci", "--ignore-scripts", "--prefer-offline", "--no-audit", "--no-fund"], { mustBeKilled: true }),
-  );
-  await unlessDone("node_modules/better-sqlite3/build/.platform", () => platform, placeSqlite);
-}
-
-/** Also changes when somebody has added or removed packages by hand: npm keeps a list of those that lie there. */
-function installedKey() {
-  const hash = createHash("sha256").update(`${process.platform}-${process.arch}`);
-  for (const file of ["package-lock.json", "node_modules/.package-lock.json"]) hash.update(readKey(file));
-  return hash.digest("hex");
-}
-
-/** @param {string} file @param {() => string} key @param {() => Promise<unknown>} work */
-async function unlessDone(file, key, work) {
-  if (readKey(file) === key()) return;
-  await rm(file, { force: true }); // first, so that work which is cut off is done again
-  await work();
-  writeFileSync(file, key());
-}
-
-/** The one native package that is downloaded or compiled (about a minute); its binary is kept per user for the next install. */
-async function placeSqlite() {
-  const { version } = JSON.parse(readFileSync("node_modules/better-sqlite3/package.json", "utf8"));
-  const caches = process.env.LOCALAPPDATA ?? process.env.XDG_CACHE_HOME ?? join(homedir(), ".cache");
-  const cache = join(caches, "plivora-build");
-  const kept = join(cache, `better-sqlite3-${version}-${platform}.node`);
-  const built = "node_modules/better-sqlite3/build/Release/better_sqlite3.node";
-  await rm(built, { force: true }); // written over, it would crash a Plivora that runs with it
-  if (existsSync(kept)) {
-    mkdirSync(dirname(built), { recursive: true });
-    copyFileSync(kept, built);
-    try {
-      return await node("-e", "new (require('better-sqlite3'))(':memory:').close()");
-    } catch {
-      unlinkSync(kept); // it doesn't fit this system
-    }
-  }
-  await npm(["rebuild", "--ignore-scripts=false", "better-sqlite3"]);
-  try {
-    mkdirSync(cache, { recursive: true });
-    copyFileSync(built, `${kept}.${process.pid}`);
-    renameSync(`${kept}.${process.pid}`, kept);
-  } catch {
-    // It can't be written, or a virus scanner on Windows is looking into it. The next install takes a minute longer then.
-  }
-}
+if (process.env.npm_lifecycle_event && process.platform !== "win32") setInterval(watch, 250).unref();
 
 /** What lies in the project and goes into no build, such as the settings that the server keeps in its working folder. */
 const NOT_BUILT = /^(node_modules|dist|e2e|slicer-config\.json.*)$|\.test\.ts$/;
@@ -154,13 +43,24 @@ function sourcesKey() {
 /** Vite takes both signs for the end of a path. What has been built runs there all the same. */
 function refuseUnfitFolder() {
   const folder = process.cwd();
-  if (!/[#?]/.test(folder)) return;
-  if (readKey("node_modules/.installed") === installedKey() && readKey("dist/.built") === sourcesKey()) return;
+  if (!/[#?]/.test(folder) || isReady()) return;
   throw inOurLanguage(
     `Plivora can't be built in a folder with "#" or "?" in its path. Rename or move it, then start again: ${folder}`,
     `路径中含有“#”或“?”时无法构建 Plivora。请重命名或移动该文件夹，然后重新启动：${folder}`,
   );
 }
+
+/** A build would take the files away from it, as when Plivora was updated while it waited in the tray. */
+async function refuseBesideProgram() {
+  if (isReady() || !(await isProgramRunning())) return;
+  throw inOurLanguage(
+    "Plivora still runs, but its files have changed since. Quit it first, by its icon in the tray if its window is closed, then start again.",
+    "Plivora 仍在运行，但它的文件已有改动。请先退出它（如果窗口已关闭，请使用托盘图标），然后重新启动。",
+  );
+}
+
+/** Whether there is nothing to install and nothing to build. */
+const isReady = () => isInstalled() && readKey("dist/.built") === sourcesKey();
 
 async function build() {
   // A module that was removed must not live on here. `rmSync` would overlook it on Windows, if the path has a "ü".
@@ -183,16 +83,19 @@ async function check() {
 }
 
 const [task, ...rest] = process.argv.slice(2);
+const isStart = task === "start" || task === "server";
 let testing = false;
 try {
   refuseUnfitFolder();
   const turn = await takeBuildTurn();
+  if (isStart) await refuseBesideProgram();
   await install();
   if (task === "check") await check();
   const key = sourcesKey(); // before the build: what is saved during it may have come too late
   await unlessDone("dist/.built", () => key, build);
+  if (isStart) await noteRunningProgram(); // before the next start has its turn
   turn.close();
-  if (task === "start" || task === "server") {
+  if (isStart) {
     // The user's library never lies in the clone, where a build or a clean-up could take it away.
     const { userDataFolder } = await import("../dist/server/core/user-data-folder.js");
     process.env.PLIVORA_DATA_DIR ||= userDataFolder();
