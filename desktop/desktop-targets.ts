@@ -1,5 +1,6 @@
-import { realpathSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import nodePath, { isAbsolute, relative, resolve, sep } from "node:path";
+import { realPathOf } from "../server/files/contained-path.ts";
 
 export type TargetKind = "file" | "directory" | "any";
 
@@ -17,7 +18,7 @@ export function desktopPathSyntax(target: unknown, path: Pick<typeof nodePath, "
 /** The path with every link followed. Fails when it has the wrong form, is missing or is something else. */
 export function canonicalDesktopTarget(target: unknown, kind: TargetKind): string {
   if (!desktopPathSyntax(target)) throw new Error("DESKTOP_TARGET_REJECTED");
-  const canonical = realpathSync.native(target as string);
+  const canonical = realPathOf(target as string);
   const found = statSync(canonical);
   const fits = (kind !== "file" && found.isDirectory()) || (kind !== "directory" && found.isFile());
   if (!fits) throw new Error("DESKTOP_TARGET_TYPE");

@@ -35,6 +35,14 @@ test("the library's files are free, unless a link leads out of it", async () => 
   expect(questions()).toEqual([]);
 });
 
+test("the library's files stay free while the temporary folder is out of reach", async () => {
+  const { context, outside, authorize } = await openGrants();
+  const own = putFile(join(context.folders.downloads, "lamp.stl"));
+  context.folders.temp = join(outside, "circle");
+  symlinkSync(context.folders.temp, context.folders.temp);
+  expect(await authorize(own, "show")).toBe(own);
+});
+
 test("another file is asked for once, for one purpose, for five minutes and for this document", async () => {
   vi.useFakeTimers({ toFake: ["Date"] });
   const { outside, authorize, questions, allow, show } = await openGrants();

@@ -179,7 +179,12 @@ export function getExtRoot({ data }: DesktopFolders): string {
 
 /** The folders whose files need no permission for the purpose. They may be missing. */
 function desktopManagedRoots(folders: DesktopFolders, purpose: TargetPurpose): string[] {
-  return purpose === "extension" ? [getExtRoot(folders)] : [folders.downloads, ...listDragFolders(folders.temp)];
+  if (purpose === "extension") return [getExtRoot(folders)];
+  try {
+    return [folders.downloads, ...listDragFolders(folders.temp)];
+  } catch {
+    return [folders.downloads]; // the temporary folder is out of reach, as on a drive that is gone
+  }
 }
 
 /** Only models may go to the programs that open models. */

@@ -103,6 +103,15 @@ test("files leave with names that every volume takes, and a manifest tells whose
   expect(readdirSync(join(folders.data, "unfinished-exports"))).toEqual([]);
 });
 
+test("a library is exported whose folder has another real path, as a network drive has on Windows", async () => {
+  const { folders, asset, exportAssets } = await openExporter();
+  const lamp = asset("Lamp", { "lamp.stl": "lamp" });
+  const drive = join(createTestFolder(), "drive");
+  symlinkSync(folders.downloads, drive);
+  folders.downloads = drive;
+  expect(await exportAssets([lamp])).toMatchObject({ status: "completed", exportedFiles: 1 });
+});
+
 test("a file that changes or goes while others are copied fails alone", async () => {
   const { asset, exportAssets, whenBegun, folders, listChosen } = await openExporter();
   const cube = asset("Cube", { "a.stl": "a", "b.stl": "b", "c.stl": "c" });

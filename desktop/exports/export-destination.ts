@@ -1,6 +1,6 @@
-import { lstatSync, realpathSync, statSync } from "node:fs";
+import { lstatSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { isReallyWithin } from "../../server/files/contained-path.ts";
+import { isReallyWithin, realPathOf } from "../../server/files/contained-path.ts";
 import { freeNameWithNumber } from "../../server/files/free-name.ts";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
 import { renameWhenFreeSync } from "../../server/files/held-files.ts";
@@ -34,7 +34,7 @@ export function requireExportDestination(destination: string, folders: DesktopFo
 /** Nothing of the library may go, whatever the user agrees to: neither its folders nor what lies beside them. */
 export function requireReplaceable(destination: string, name: string, folders: DesktopFolders): void {
   const target = join(destination, name);
-  const isInDataFolder = realpathSync.native(destination) === realpathSync.native(folders.data);
+  const isInDataFolder = realPathOf(destination) === realPathOf(folders.data);
   const holdsLibrary = managedFolders(folders).some((managed) => isReallyWithin(target, managed));
   if (isInDataFolder || holdsLibrary) throw insideLibrary();
 }

@@ -1,6 +1,6 @@
-import { closeSync, mkdirSync, openSync, readSync, realpathSync, statSync, writeFileSync } from "node:fs";
+import { closeSync, mkdirSync, openSync, readSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { isWithin } from "../../server/files/contained-path.ts";
+import { isWithin, realPathOf } from "../../server/files/contained-path.ts";
 import { syncContent, syncFolders } from "../../server/files/disk-sync.ts";
 import { listEntries } from "../../server/files/folder-entries.ts";
 import { removeWhenFree, whenScannedSync } from "../../server/files/held-files.ts";
@@ -88,7 +88,8 @@ function requireUnchanged(downloads: string, source: ExportSource): void {
 /** A link that leads out of the library isn't followed. */
 function findExportSource(downloads: string, places: readonly string[]): ExportSource {
   const path = firstExisting(places.map((place) => join(downloads, place)));
-  if (!isWithin(downloads, path)) throw sourceOutside();
+  // Also the folder's real path: Windows tells another one for a network drive, and its own letter case.
+  if (!isWithin(realPathOf(downloads), path)) throw sourceOutside();
   const found = statSync(path);
   if (!found.isFile()) throw sourceMissing();
   const { size, mtimeMs, dev } = found;
@@ -98,7 +99,7 @@ function findExportSource(downloads: string, places: readonly string[]): ExportS
 function firstExisting(paths: readonly string[]): string {
   for (const path of paths) {
     try {
-      return realpathSync.native(path);
+      return realPathOf(path);
     } catch (error) {
       const { code = "" } = error as NodeJS.ErrnoException;
       if (!["ENOENT", "ENOTDIR"].includes(code)) throw error;

@@ -1,7 +1,8 @@
-import { realpathSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { basename, dirname, join, resolve } from "node:path";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import type { BuildIdentity } from "../../server/access/runtime-identity.ts";
+import { realPathOf } from "../../server/files/contained-path.ts";
 import { digest } from "../../server/files/exact-folder.ts";
 import type { DesktopApp, MainWindow } from "../toolkit/platform.ts";
 
@@ -58,7 +59,7 @@ function canonicalFolder(path: string): string {
   let existing = resolve(path);
   for (;;) {
     try {
-      const canonical = realpathSync.native(existing);
+      const canonical = realPathOf(existing);
       if (!statSync(canonical).isDirectory()) throw new Error("DESKTOP_IDENTITY_MISMATCH");
       const whole = join(canonical, ...missing);
       return process.platform === "win32" ? whole.toLowerCase() : whole;

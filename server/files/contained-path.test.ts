@@ -1,6 +1,6 @@
-import { symlinkSync } from "node:fs";
+import { realpathSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { processorSeconds } from "../../testing/processor-time.ts";
 import { containedPath, isReallyWithin, safeJoin } from "./contained-path.ts";
@@ -46,6 +46,20 @@ test("a library that is itself reached through a link keeps its files", () => {
   putFile(join(folder, "disk/a.stl"));
   symlinkSync(join(folder, "disk"), join(folder, "library"));
   expect(containedPath(join(folder, "library"), "a.stl")).toBe(join(folder, "library/a.stl"));
+});
+
+test("a drive on which Windows knows no real paths can hold the library, and links are followed there, too", () => {
+  const folder = createTestFolder();
+  putFile(join(folder, "disk/a.stl"));
+  symlinkSync(createTestFolder(), join(folder, "disk/out"));
+  symlinkSync(join(folder, "disk"), join(folder, "library"));
+  const native = vi.spyOn(realpathSync, "native").mockImplementation(() => {
+    throw Object.assign(new Error("illegal operation on a directory"), { code: "EISDIR" });
+  });
+  onTestFinished(() => native.mockRestore());
+  const library = join(folder, "library");
+  for (const name of ["a.stl", "new/b.stl"]) expect(containedPath(library, name)).toBe(join(library, name));
+  expect(() => containedPath(library, "out/key")).toThrow("Path traversal detected");
 });
 
 test("a hostile name of a hundred thousand folders is looked at no longer than any other", async () => {

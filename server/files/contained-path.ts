@@ -38,13 +38,26 @@ function isBelow(folder: string, path: string): boolean {
   return resolve(path).startsWith(root.endsWith(sep) ? root : root + sep);
 }
 
+/**
+ * The path with every link followed. Windows knows no such paths on the drives of some programs, for encrypted or remote files
+ * or in memory, and says "EISDIR": there Node.js follows the links by itself.
+ */
+export function realPathOf(path: string): string {
+  try {
+    return realpathSync.native(path);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EISDIR") throw error;
+    return realpathSync(path);
+  }
+}
+
 /** The real path, also of what doesn't exist yet: a link to a missing file counts, since writing would create that file. */
 export function followLinks(path: string): string {
   const whole = realPath(path);
   if (whole !== null) return whole;
   const { root } = parse(path);
   const parts = path.slice(root.length).split(sep);
-  let folder = realpathSync.native(root);
+  let folder = realPathOf(root);
   // Downwards, since nothing lies below what is missing: a hostile name can go on for a hundred thousand folders.
   for (const [index, part] of parts.entries()) {
     const next = join(folder, part);
@@ -64,7 +77,7 @@ function placeOfMissing(missing: string, folder: string, below: string): string 
 /** Null for what is missing. */
 function realPath(path: string): string | null {
   try {
-    return realpathSync.native(path);
+    return realPathOf(path);
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ENOENT") throw error;
     return null;

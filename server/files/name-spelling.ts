@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from "node:fs";
-import { join, sep } from "node:path";
+import { join, parse, sep } from "node:path";
 import { isWithin } from "./contained-path.ts";
 
 /**
@@ -32,12 +32,12 @@ export function nameOnAnyDisk(name: string): string {
 export function leadsInto(folder: string, path: string): boolean {
   if (isWithin(folder, path)) return true;
   const names = path.split(sep);
+  const rootLength = parse(folder).root.split(sep).length - 1; // a drive, or a server with a share
   return folder.split(sep).every((name, index, way) => {
     const other = names[index] ?? "";
     if (name === other) return true;
     if (nameOnAnyDisk(name) !== nameOnAnyDisk(other)) return false;
-    const isDrive = index === 0;
-    return isDrive || areOne(way.slice(0, index).join(sep) + sep, name, other);
+    return index < rootLength || areOne(way.slice(0, index).join(sep) + sep, name, other);
   });
 }
 

@@ -1,4 +1,4 @@
-import { lstatSync, realpathSync, statSync } from "node:fs";
+import { lstatSync, statSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { hasControlCharacter } from "../../../common/control-characters.ts";
 import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
@@ -10,6 +10,7 @@ import {
   pluginRuntimeOf,
 } from "../../../common/plugin-platform.ts";
 import { objectDigest } from "../../access/build-manifest.ts";
+import { realPathOf } from "../../files/contained-path.ts";
 import { createExactReader, type FileIdentity, type FileMap, identityOf } from "../../files/exact-folder.ts";
 import { withAncestors } from "../../files/owned-path-operations.ts";
 import type { LookIntoFile } from "../file-memory.ts";
@@ -97,7 +98,7 @@ export function checkedFolder(folder: string): string {
   for (const path of [...withAncestors(resolve(folder))].reverse()) {
     if (lstatSync(path).isSymbolicLink()) throw runtimeRefusal("PLUGIN_RUNTIME_REPARSE");
   }
-  const canonical = realpathSync.native(folder);
+  const canonical = realPathOf(folder);
   if (!statSync(canonical).isDirectory()) throw runtimeRefusal("PLUGIN_RUNTIME_DIRECTORY_INVALID");
   return canonical;
 }
