@@ -46,8 +46,8 @@ export function dateExport(folder: string, names: readonly string[], exportedAt:
 }
 
 /**
- * The time that all files of an export have. In a copy of the folder it may be that of the copying, also for what was worked
- * on before: then it is no file's. Null for a folder that is no export.
+ * The time that all files of an export have; null for a folder that is no export. In a copy of the folder, all may have the
+ * time of the copying, also what was worked on before: then this is `NaN`, which equals no file's.
  */
 function readExportTime(folder: string): number | null {
   const path = join(folder, EXPORT_MANIFEST);

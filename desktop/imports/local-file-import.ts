@@ -24,8 +24,8 @@ import {
   readLocalImportRequest,
 } from "./local-import-request.ts";
 import { type LocalImportResult, PENDING_RESULT, toLocalImportResult } from "./local-import-result.ts";
+import { preparationCancelled } from "./staged-copy.ts";
 import { stageChosenFiles } from "./staged-files.ts";
-import { preparationCancelled } from "./staging.ts";
 import { createStaging, removeStaging } from "./staging-folder.ts";
 
 /** Copies that wait for their import. */

@@ -1,10 +1,10 @@
 import { mkdir } from "node:fs/promises";
 import { join, parse } from "node:path";
 import type { ChosenFile, LocalFileImportProgress } from "../../common/desktop-records.ts";
-import { freeNameWithNumber } from "../../server/files/free-name.ts";
+import { createDistinctNames } from "../../server/files/free-name.ts";
 import { copiedPercent } from "./copied-percent.ts";
 import type { LocalImportRequest } from "./local-import-request.ts";
-import { copyLocalImportFile, preparationCancelled } from "./staging.ts";
+import { copyLocalImportFile, preparationCancelled } from "./staged-copy.ts";
 import { safeImportTicketName } from "./staging-name.ts";
 
 type StagingProgress = Pick<LocalFileImportProgress, "filename" | "bytes" | "files" | "percent">;
@@ -25,11 +25,11 @@ export async function stageChosenFiles(
   await mkdir(target, { recursive: true });
 
   const totalBytes = files.reduce((sum, { size }) => sum + size, 0);
-  const takenNames = new Set<string>();
+  const nameCopy = createDistinctNames((stem, number) => `${stem} (${number})`);
   let bytes = 0;
   for (const [index, file] of files.entries()) {
     if (signal.aborted) throw preparationCancelled();
-    await copyLocalImportFile(file.path, join(target, takeFreeName(file.name, takenNames)), {
+    await copyLocalImportFile(file.path, join(target, nameCopy(safeImportTicketName(file.name))), {
       signal,
       onProgress: (chunkBytes) => {
         bytes += chunkBytes;
@@ -44,11 +44,4 @@ export async function stageChosenFiles(
 function projectFolderName(name: string, firstFile: ChosenFile): string {
   if (!name) return parse(safeImportTicketName(firstFile.name)).name;
   return safeImportTicketName(name.replace(/[:/\\]/g, "_")); // no path: "Lamp 1/2" isn't called "2"
-}
-
-/** Many file systems take "Part.stl" and "part.STL" for one file. */
-function takeFreeName(name: string, takenNames: Set<string>): string {
-  const free = freeNameWithNumber(safeImportTicketName(name), (candidate) => takenNames.has(candidate.toLowerCase()));
-  takenNames.add(free.toLowerCase());
-  return free;
 }

@@ -79,7 +79,7 @@ export function removeLeftoverStaging({ temp, data }: StagingPlaces): void {
   }
 }
 
-/** Beside the packages that wait for theirs. */
+/** Packages wait there for their import, too. */
 function stagingInData(data: string): string {
   return join(data, "import-staging");
 }

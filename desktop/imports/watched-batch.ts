@@ -9,7 +9,7 @@ import type { WatchBatchResult, WatchFolderBatch } from "../../server/imports/wa
 import type { FileState } from "../../server/imports/watch/watch-inventory.ts";
 import { waitForImportJob } from "./import-job.ts";
 import type { LocalApi } from "./local-api.ts";
-import { copyLocalImportFile } from "./staging.ts";
+import { copyLocalImportFile } from "./staged-copy.ts";
 import { createStaging, removeStaging, type StagingPlaces } from "./staging-folder.ts";
 import { safeImportTicketName } from "./staging-name.ts";
 

@@ -4,7 +4,7 @@ import { json, text } from "node:stream/consumers";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { Failure } from "../../common/failure.ts";
 import { serveRoutes } from "../../testing/served-app.ts";
-import { sentFile } from "./json-body.ts";
+import { sentFile } from "./sent-file.ts";
 
 const FORM = { "Content-Type": "application/x-www-form-urlencoded" }; // what curl sends by itself
 const NAME = '{"name":"Dragon"}';

@@ -1,9 +1,8 @@
-import express, { type Request, type RequestHandler, type Response } from "express";
+import express, { type Request, type RequestHandler } from "express";
 import { Failure } from "../../common/failure.ts";
+import { breakOffRefused } from "./sent-file.ts";
 
 const MAX_JSON_BYTES = 50 * 1024 * 1024;
-/** How long the rest of a file is taken after its refusal. */
-const LONGEST_REST_MS = 1000;
 const PACKAGE_UPLOAD = "/api/product-pack/upload";
 const FILE_UPLOAD = /^\/api\/models\/[^/]+\/upload$/;
 
@@ -27,27 +26,6 @@ export const readJsonBody: readonly RequestHandler[] = [
 /** What its route takes as it is. Files for an asset may also come within JSON, so their type tells. */
 function isFile(req: Request): boolean {
   return req.path === PACKAGE_UPLOAD || (FILE_UPLOAD.test(req.path) && Boolean(req.is("application/octet-stream")));
-}
-
-/**
- * Such a file, for a route that may give up amid it, as on a full disk. The rest is taken all the same: else the
- * connection would stand still, and with it whatever is asked on it next.
- */
-export async function* sentFile(req: Request): AsyncGenerator<Uint8Array> {
-  try {
-    yield* req.iterator({ destroyOnReturn: false });
-  } finally {
-    req.resume();
-  }
-}
-
-/** Browsers hear that a file is refused only when they have sent all of it, or can't: many gigabytes would take minutes. */
-function breakOffRefused(req: Request, res: Response): void {
-  res.once("finish", () => {
-    if (req.complete) return;
-    const timer = setTimeout(() => req.socket.destroy(), LONGEST_REST_MS);
-    req.once("close", () => clearTimeout(timer)); // the next request may be on its way
-  });
 }
 
 /** The headers don't always tell: some clients announce a body of unknown length, and send none. */

@@ -64,8 +64,7 @@ export function placeNewFile(dirs: Folders, asset: AssetPlace, fileName: string)
   const wanted = isManagedFolder(asset.folder) ? join(asset.folder, fileName) : fileName;
   // A second folder that only differs in its spelling from the asset's would be one with it on the next disk.
   const hasHome = (name: string) => existsSync(join(dirs.downloads, name.split(sep, 1)[0]!));
-  const spellings = spellingsOf(wanted);
-  const rowLocalName = (spellings.length > 1 && spellings.find(hasHome)) || wanted;
+  const rowLocalName = spellingsOf(wanted).find(hasHome) ?? wanted;
   return { path: containedPath(dirs.downloads, rowLocalName), localName: fileName, rowLocalName };
 }
 

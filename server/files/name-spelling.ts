@@ -15,9 +15,13 @@ export function spellingsOf(name: string): string[] {
 
 /** The spelling under which a name lies in a folder; as it stands when there is no such file. */
 export function spellingIn(folder: string, name: string): string {
-  const spellings = spellingsOf(name);
-  const isUnclear = spellings.length > 1; // else the disk needn't be asked, and libraries are large
-  return (isUnclear && spellings.find((one) => existsSync(join(folder, one)))) || name;
+  return firstThere(folder, spellingsOf(name));
+}
+
+/** The first of the names under which something lies in a folder; the first of all when nothing does. */
+export function firstThere(folder: string, names: readonly string[]): string {
+  const isUnclear = names.length > 1; // else the disk needn't be asked, and libraries are large
+  return (isUnclear && names.find((name) => existsSync(join(folder, name)))) || names[0]!;
 }
 
 /**

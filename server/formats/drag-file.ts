@@ -5,10 +5,11 @@ import { join } from "node:path";
 import { type ArchiveMember, archiveAddress } from "../../common/archive-address.ts";
 import { safeJoin } from "../files/contained-path.ts";
 import { renameWhenFree } from "../files/held-files.ts";
+import { nameOnAnyDisk } from "../files/name-spelling.ts";
 import { temporaryPath } from "../files/temporary-file.ts";
 import { openDragFolder } from "./drag-folder.ts";
 
-/** Which entry the plain name in the drag folder stands for. */
+/** Which entry each name in the drag folder stands for. The names are as on any disk. */
 const owners = new Map<string, string>();
 
 /** The last part of an entry's name. */
@@ -27,11 +28,11 @@ export async function writeDragFile(
 ): Promise<string> {
   const name = baseNameOf(entryName);
   const address = archiveAddress({ archivePath, entryName });
-  const plainName = name.toLowerCase(); // some file systems don't tell "A.stl" from "a.stl"
-  if (!owners.has(plainName)) owners.set(plainName, address);
+  const commonName = nameOnAnyDisk(name);
+  if (!owners.has(commonName)) owners.set(commonName, address);
 
   const dragFolder = openDragFolder(tmpdir());
-  const folder = owners.get(plainName) === address ? dragFolder : join(dragFolder, digest(address));
+  const folder = owners.get(commonName) === address ? dragFolder : join(dragFolder, digest(address));
   const path = safeJoin(folder, name);
   await mkdir(folder, { recursive: true });
   // Another program may still be reading what was dragged out before: it keeps that.

@@ -2,6 +2,7 @@ import { basename, dirname, extname, join } from "node:path";
 import type { UnknownRecord } from "../../common/exact-record.ts";
 import { Failure } from "../../common/failure.ts";
 import { freeNameWithNumber } from "../files/free-name.ts";
+import { nameOnAnyDisk } from "../files/name-spelling.ts";
 import type { TaskProgress } from "../tasks/batch-task.ts";
 import type { CapabilityRuntime } from "../tasks/capability-runtime.ts";
 import type { WorkerLease } from "../tasks/task-leases.ts";
@@ -112,7 +113,6 @@ function readSources(payload: UnknownRecord, roots: readonly string[]): string[]
 /** Replaces what an earlier batch has written, but neither a picture of this batch nor one of its results. */
 function freeDestination(folder: string, source: string, taken: readonly string[]): string {
   const name = `${basename(source, extname(source))}_watermarked${outputExtension(source)}`;
-  // Some file systems know only one file by two spellings.
-  const isTaken = (name: string) => taken.some((path) => path.toLowerCase() === join(folder, name).toLowerCase());
+  const isTaken = (name: string) => taken.some((path) => nameOnAnyDisk(path) === nameOnAnyDisk(join(folder, name)));
   return join(folder, freeNameWithNumber(name, isTaken));
 }

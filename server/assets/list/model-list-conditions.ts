@@ -1,5 +1,6 @@
 import type { Database } from "better-sqlite3";
 import type { LibraryFacets } from "../../../common/library-figures.ts";
+import { spellingsOf } from "../../files/name-spelling.ts";
 import { sanitizeFts } from "./full-text-query.ts";
 import type { FacetScopes } from "./model-facets.ts";
 import {
@@ -168,8 +169,7 @@ function addSearch(to: Conditions, value: unknown, db: Database): void {
   const query = firstText(value);
   if (!query) return;
   // Names that come from a Mac have "ö" as two letters, an "o" and its dots, where keyboards write one.
-  const spellings = new Set([query, query.normalize("NFC"), query.normalize("NFD")]);
-  const found = [...spellings].flatMap((spelling) => findAssets(db, spelling));
+  const found = spellingsOf(query).flatMap((spelling) => findAssets(db, spelling));
   add(to, "models.rowid IN (SELECT value FROM json_each(?))", JSON.stringify(found));
 }
 

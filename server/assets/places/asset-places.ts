@@ -1,11 +1,10 @@
-import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { archiveOf } from "../../../common/archive-address.ts";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import type { ManagedFolders } from "../../core/managed-folders.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, isManagedFolder, placesOfEntry, placesOfRow } from "../../files/asset-files.ts";
-import { spellingIn } from "../../files/name-spelling.ts";
+import { firstThere, spellingIn } from "../../files/name-spelling.ts";
 import type { OwnedTarget } from "../../files/owned-path-operations.ts";
 import { hasFoundFolder } from "./found-folder.ts";
 
@@ -33,8 +32,8 @@ export function placesOfCopies(
 ): OwnedTarget[] {
   const copies = readEntries(asset.files).filter((entry) => entry.localName && !isUsersOwn(asset, entry));
   const names = new Set([
-    ...copies.map(({ localName }) => firstExisting(downloads, placesOfEntry(asset, String(localName)))),
-    ...rowLocalNames.map((localName) => firstExisting(downloads, placesOfRow(asset, localName))),
+    ...copies.map(({ localName }) => firstThere(downloads, placesOfEntry(asset, String(localName)))),
+    ...rowLocalNames.map((localName) => firstThere(downloads, placesOfRow(asset, localName))),
   ]);
   return [...names].map((name) => ({ root: downloads, name }));
 }
@@ -100,20 +99,15 @@ export function pathOfEntry(
   if (!localName) return null;
   const names = placesOfEntry({ folder }, String(localName));
   const isLookedFor = names.some((name) => matters(join(downloads, name)));
-  return join(downloads, isLookedFor ? firstExisting(downloads, names) : names[0]!);
+  return join(downloads, isLookedFor ? firstThere(downloads, names) : names[0]!);
 }
 
 /** Where the file of a row of `model_files` lies, whether or not it is there. */
 export function pathOfRow({ downloads }: Pick<LibraryFolders, "downloads">, localName: string): string {
-  return join(downloads, firstExisting(downloads, placesOfRow({}, localName)));
+  return join(downloads, firstThere(downloads, placesOfRow({}, localName)));
 }
 
 /** An asset that was indexed in place lists files that stay where the user keeps them. */
 function isUsersOwn({ folder }: Pick<ModelRow, "folder">, { downloaded }: FileEntry): boolean {
   return Boolean(folder) && !isManagedFolder(folder) && !downloaded;
-}
-
-function firstExisting(root: string, names: readonly string[]): string {
-  const isUnclear = names.length > 1; // else the disk needn't be asked, and libraries are large
-  return (isUnclear && names.find((name) => existsSync(join(root, name)))) || names[0]!;
 }

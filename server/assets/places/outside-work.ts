@@ -48,7 +48,6 @@ async function isSavedOver(DIRS: LibraryFolders, { asset, arrival }: ArrivedAsse
     const found = path && statSync(path, { throwIfNoEntry: false });
     if (!found) return [];
     const hasSize = found.size === entry.size;
-    // Whatever the clock of the disk says.
     const isResized = !hasSize && Boolean(entry.size) && !SITES_THAT_TELL_SIZES.includes(asset.source);
     // Also what seems older was written since: the clock was ahead when the file came in, and has been set right.
     const isRewritten = found.mtimeMs < arrival.from || found.mtimeMs > arrival.until + SOON_MS;
@@ -57,13 +56,14 @@ async function isSavedOver(DIRS: LibraryFolders, { asset, arrival }: ArrivedAsse
   const suspects = files.filter(({ isSuspect }) => isSuspect);
   const changed: typeof files = [];
   for (const file of suspects) if (!(await hasFingerprint(asset, file.path))) changed.push(file);
-  // Nobody saves over all files of a project: they were copied, or their disk has another time. Then only sizes tell, and
-  // that one was written long after the others.
-  const isAll = files.length > 1 && suspects.length === files.length;
-  const isCopied = isAll && (changed.length < suspects.length || !asset.fileHash);
+  // Nobody saves over all files of a project: they were copied, or their disk has another time.
+  const areAll = files.length > 1 && suspects.length === files.length;
+  const areCopies = areAll && (changed.length < suspects.length || !asset.fileHash);
+  if (!areCopies) return changed.length > 0;
+  // Of copies, only those were saved over that have another size, or were written long after the others.
   const firstAt = files.reduce((earliest, { mtimeMs }) => Math.min(earliest, mtimeMs), Infinity);
-  const togetherUntil = firstAt + Math.max(LONGEST_COPY_MS, arrival.until - arrival.from);
-  return changed.some(({ hasSize, mtimeMs }) => !isCopied || !hasSize || mtimeMs > togetherUntil);
+  const copiedUntil = firstAt + Math.max(LONGEST_COPY_MS, arrival.until - arrival.from);
+  return changed.some(({ hasSize, mtimeMs }) => !hasSize || mtimeMs > copiedUntil);
 }
 
 /** The fingerprint of what came from Eagle is the digest of the whole file. */

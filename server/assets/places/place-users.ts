@@ -16,8 +16,8 @@ import {
 
 /**
  * Finds which assets use the given places, by their paths, those in the trash included: a file is used by whoever lists
- * it, a folder (what would go recursively) by whoever has it, one above or below it, or a file in it. However a name is
- * written: what counts is whether it leads to the same file. Goes through the whole library unless told among whom to look:
+ * it, a folder (what would go recursively) by whoever has it, one above or below it, or a file in it. Names may be written in
+ * different ways, as long as they lead to the same file. Goes through the whole library unless told among whom to look:
  * `withPlaceUsers` does so beside the event loop.
  */
 export function findPlaceUsers(

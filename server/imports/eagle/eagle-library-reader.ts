@@ -1,9 +1,10 @@
 import type { Dirent } from "node:fs";
-import { lstat, readdir, readFile, realpath } from "node:fs/promises";
+import { lstat, readdir, readFile } from "node:fs/promises";
 import { extname, join } from "node:path";
 import { isPlainRecord, type UnknownRecord } from "../../../common/exact-record.ts";
 import { Failure } from "../../../common/failure.ts";
 import { MAX_ITEMS } from "../../../common/import-contracts.ts";
+import { realPathOf } from "../../files/contained-path.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import { sortInTurns } from "../folder/sort-in-turns.ts";
 import { classifyEagleLibraryPath } from "./eagle-library-recognition.ts";
@@ -63,8 +64,7 @@ export async function openEagleLibrary(path: unknown): Promise<EagleLibrary> {
  * that nothing from outside of it gets in.
  */
 async function readEagleLibraryEntries(absolutePath: string): Promise<EagleLibrary> {
-  const libraryPath = await realpath(absolutePath).catch(() => null);
-  if (!libraryPath) throw unreadable("EAGLE_LIBRARY_NOT_FOUND");
+  const libraryPath = findLibrary(absolutePath);
   const imagesFolder = join(libraryPath, "images");
   const images = await lstat(imagesFolder).catch(() => null);
   if (!images?.isDirectory()) throw unreadable("EAGLE_LIBRARY_IMAGES_MISSING");
@@ -77,6 +77,14 @@ async function readEagleLibraryEntries(absolutePath: string): Promise<EagleLibra
     entries.push(...(await Promise.all(batch.map((name) => readEntry(join(imagesFolder, name), entryIdOf(name))))));
   }
   return { libraryPath, entries };
+}
+
+function findLibrary(path: string): string {
+  try {
+    return realPathOf(path);
+  } catch {
+    throw unreadable("EAGLE_LIBRARY_NOT_FOUND");
+  }
 }
 
 async function listEntryFolders(imagesFolder: string): Promise<string[]> {

@@ -45,7 +45,7 @@ export async function analyzeObjPackage(sourceRoot: string, objFiles: readonly s
       if (!material.exists) continue;
       const materialFile = resolve(sourceRoot, material.relativePath!);
       // A small model can name one material ten thousand times, in as many spellings, and that as many textures.
-      if (!isNew(material) || !isNew(await realPathOf(materialFile))) continue;
+      if (!isNew(material) || !isNew(await pathOnDisk(materialFile))) continue;
       for await (const texture of findReferences(sourceRoot, materialFile, "texture")) dependencies.push(texture);
     }
   }
@@ -105,7 +105,7 @@ function withoutOptions(text: string): string {
 }
 
 /** As the disk has it; some systems find a file by many spellings of its name. */
-function realPathOf(path: string): Promise<string> {
+function pathOnDisk(path: string): Promise<string> {
   return realpath(path).catch(() => path); // it may have gone meanwhile
 }
 

@@ -4,7 +4,7 @@ import { isExecutable } from "../../assets/files/executable-types.ts";
 import { downloadIntoAsset } from "../../assets/files/file-download.ts";
 import { uploadIntoAsset } from "../../assets/files/file-upload.ts";
 import { saveText } from "../../assets/files/text-save.ts";
-import { sentFile } from "../../core/json-body.ts";
+import { sentFile } from "../../core/sent-file.ts";
 import { isIgnorableImportPath } from "../../files/import-file-filter.ts";
 import type { RouteContext } from "../../route-context.ts";
 import { bodyText } from "../body-values.ts";

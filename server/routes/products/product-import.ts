@@ -1,6 +1,6 @@
 import type { Express, Response } from "express";
 import { IMPORT_PLAN_CONTRACT, IMPORT_RECEIPT_CONTRACT } from "../../../common/import-contracts.ts";
-import { sentFile } from "../../core/json-body.ts";
+import { sentFile } from "../../core/sent-file.ts";
 import type { runPackageImport } from "../../products/import/package-import.ts";
 import { importSentPack, previewSentPack } from "../../products/import/package-in-body.ts";
 import { createPackageUploads } from "../../products/import/package-upload.ts";

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder, putFile, putOldFile } from "../../testing/folders.ts";
-import { copyLocalImportFile } from "./staging.ts";
+import { copyLocalImportFile } from "./staged-copy.ts";
 
 test("a large file that is saved while it is copied comes whole, and its bytes count once", async () => {
   const folder = createTestFolder();
