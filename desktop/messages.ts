@@ -74,6 +74,10 @@ const MAIN_STRINGS: Record<string, Record<Language, string>> = {
     zh: "数据库升级尚未开始。请检查数据所在磁盘的可用空间和 backups 目录的写入权限，然后重新启动。",
   },
   startupFolderSetting: FOLDER_SETTING_ADVICE,
+  startupPortAdvice: {
+    en: "If Plivora is still running, perhaps an earlier version: choose Quit in its tray menu, or close its window or terminal. Then start it again.",
+    zh: "如果 Plivora（可能是旧版本）仍在运行：请在其托盘菜单中选择“退出”，或关闭它的窗口或终端，然后重新启动。",
+  },
   startupOpenData: { en: "Open data folder", zh: "打开数据文件夹" },
   startupViewDiagnostic: { en: "View this startup record", zh: "查看本次启动记录" },
   startupClose: { en: "Close", zh: "关闭" },

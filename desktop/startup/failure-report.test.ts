@@ -38,13 +38,13 @@ test.each(thrown)("the line that a failed start leaves: %s", (_what, error, cate
   );
 });
 
-test("a taken port gets a plain box with the codes to pass on", async () => {
+test("a taken port gets a plain box with the codes to pass on, and what to do", async () => {
   const { platform, record } = createRecordedPlatform();
   await reportStartupFailure(new Error("DESKTOP_PORT_OCCUPIED"), "ADMISSION", { platform, data: "/", mt });
   expect(record.errors).toEqual([
     {
       title: "Plivora startup stopped",
-      content: expect.stringMatching(/listener.*\nADMISSION \/ DESKTOP_PORT_OCCUPIED$/),
+      content: expect.stringMatching(/listener.*\nADMISSION \/ DESKTOP_PORT_OCCUPIED\n.*choose Quit in its tray menu/),
     },
   ]);
 });

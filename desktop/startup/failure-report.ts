@@ -24,6 +24,7 @@ export async function reportStartupFailure(
 
   if (!category.startsWith("DB_")) {
     const content = [mt("startupIdentityError"), mt(`startup_${category}`), `${diagnostic.stage} / ${code}`];
+    if (category === "PORT_OCCUPIED") content.push(mt("startupPortAdvice")); // mostly an earlier version, after an update
     const setting = unusableFolderSetting(error);
     if (setting) content.push(`${mt("startupFolderSetting")} ${setting}`);
     return dialogs.error(mt("startupIdentityTitle"), content.join("\n"));

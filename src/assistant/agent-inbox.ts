@@ -52,6 +52,8 @@ const answers = createLateAnswerGuard();
 export function initAgentInbox(): void {
   byId("agent-fab")?.addEventListener("click", () => (isOpen() ? closeAgentInbox() : openAgentInbox()));
   byId("inbox-close-btn")?.addEventListener("click", closeAgentInbox);
+  // The button keeps the focus while the panel slides in.
+  for (const id of ["agent-inbox-panel", "agent-fab"]) byId(id)?.addEventListener("keydown", closeOnEscape);
   byId("inbox-view-all-btn")?.addEventListener("click", () => void loadSuggestions("resolved"));
   document.addEventListener("sse:agent", (event) => {
     if (!(event as CustomEvent<ServerEvent>).detail.type.startsWith("agent.suggestion")) return;
@@ -61,6 +63,12 @@ export function initAgentInbox(): void {
   document.addEventListener("inbox:refresh", () => void loadSuggestions());
   onLanguageChanged(renderSuggestionInbox);
   void loadSuggestions();
+}
+
+function closeOnEscape(event: KeyboardEvent): void {
+  if (event.key !== "Escape" || event.defaultPrevented || !isOpen()) return;
+  event.preventDefault(); // else the key closes the details, which lie below the panel
+  closeAgentInbox();
 }
 
 function openAgentInbox(): void {

@@ -98,6 +98,15 @@ test("the inbox lists what waits, counts it, and keeps a card whose work failed"
   expect(byId("agent-inbox-panel").classList.contains("is-peeking")).toBe(true);
 });
 
+test.each(["inbox-close-btn", "agent-fab"])("Escape on #%s closes the inbox, and nothing below it", (focused) => {
+  const panel = byId("agent-inbox-panel");
+  byId("agent-fab").click();
+  expect(panel.classList.contains("is-open")).toBe(true);
+  const key = new KeyboardEvent("keydown", { key: "Escape", bubbles: true, cancelable: true });
+  byId(focused).dispatchEvent(key);
+  expect([panel.classList.contains("is-open"), key.defaultPrevented]).toEqual([false, true]);
+});
+
 test("the timeline asks once for a burst of events, and not at all while it is hidden or being read", async () => {
   vi.useFakeTimers();
   initActivityTimeline({ openDetail: () => true, switchView: () => {} });

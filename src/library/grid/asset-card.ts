@@ -48,7 +48,7 @@ export function createAssetCard(
 /** Marks a card as selected, or takes the mark away. */
 export function markCardSelected(card: HTMLElement, isSelected: boolean): void {
   card.classList.toggle("selected", isSelected);
-  if (isSelected) card.setAttribute("aria-pressed", "true");
+  if (isSelected && card.role === "button") card.setAttribute("aria-pressed", "true");
   else card.removeAttribute("aria-pressed"); // a card is no switch until something is selected
   card.querySelector(".check")?.classList.toggle("on", isSelected);
 }
