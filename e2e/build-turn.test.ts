@@ -48,17 +48,29 @@ test("one start at a time builds, also after one that was killed", async () => {
 
 test("a start knows whether a program runs from its folder, however the last one has ended", async () => {
   const ask = () => run("console.log(await isProgramRunning())").nextLine();
-  expect(await ask()).toBe("false");
-  for (const end of ["SIGKILL", "SIGTERM"] as const) {
-    const program = run(`
+  const startProgram = () =>
+    run(`
       await noteRunningProgram();
       process.once("SIGTERM", () => process.exit());
       process.stdin.resume();
       console.log("noted");`);
+  expect(await ask()).toBe("false");
+  for (const end of ["SIGKILL", "SIGTERM"] as const) {
+    const program = startProgram();
     expect(await program.nextLine()).toBe("noted");
     expect(await ask()).toBe("true");
     program.kill(end);
     await once(program, "close");
     expect(await ask()).toBe("false");
   }
+
+  const ending = startProgram();
+  await ending.nextLine();
+  const next = startProgram();
+  await next.nextLine();
+  ending.kill();
+  await once(ending, "close");
+  await expect.poll(ask, { timeout: 30_000 }).toBe("true");
+  next.kill();
+  await once(next, "close");
 });

@@ -7,6 +7,9 @@ import { connect, createServer } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import { inOurLanguage } from "./in-our-language.mjs";
 
+/** How soon a program is noted in the place of one that was still ending when it started. */
+const TAKEOVER_MS = 1000;
+
 /**
  * Whoever has the turn listens where all starts of this folder look for it, and falls silent however it ends. Closing what
  * this returns gives the turn away.
@@ -27,11 +30,19 @@ export async function takeBuildTurn() {
   return turn;
 }
 
-/** Tells later starts, as long as this process lasts, that it runs from this folder. Of several, the first does. */
+/** Tells later starts, as long as this process lasts, that it runs from this folder. Of several, one does until it ends. */
 export async function noteRunningProgram() {
   const program = createListener();
-  await listenAlone(program, addressFor("program"));
   process.once("exit", () => program.close()); // leaves no file behind
+  await noteUnlessNoted();
+
+  async function noteUnlessNoted() {
+    if (await listenAlone(program, addressFor("program"))) return;
+    // Where that fails, it only goes unnoted.
+    setTimeout(TAKEOVER_MS, undefined, { ref: false })
+      .then(noteUnlessNoted)
+      .catch(() => {});
+  }
 }
 
 export const isProgramRunning = async () => (await call(addressFor("program"))) === "answered";

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import files, {
   mkdirSync,
   type NoParamCallback,
+  type PathLike,
   readdirSync,
   readFileSync,
   readlinkSync,
@@ -11,6 +12,7 @@ import files, {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import promises from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ExportReceipt } from "../../common/desktop-records.ts";
@@ -331,6 +333,22 @@ for (const { when, left, kept } of brokenOff) {
     expect(found.sort()).toEqual([...kept].sort());
   });
 }
+
+test("an older export that is half removed never comes back, even when the new one has been taken elsewhere", async () => {
+  const { asset, exportAssets, chosen, folders, listChosen } = await openExporter();
+  const assets = [asset("Cube", { "a.stl": "a", "b.stl": "b" })];
+  await exportAssets(assets);
+  const remove = vi.fn(async (folder: PathLike) => {
+    rmSync(join(String(folder), "a.stl"));
+    throw new Error("broken off");
+  });
+  replaceCalls(promises, { rm: remove });
+  await exportAssets(assets, { conflictPolicy: "overwrite", overwriteConfirmed: true });
+  expect(remove).toHaveBeenCalledOnce();
+  renameSync(join(chosen, "Prints"), join(createTestFolder(), "Prints"));
+  undoUnfinishedExports(folders.data);
+  expect(listChosen()).toEqual([]);
+});
 
 test("a library that a stranger has sent can't name files of the user's as what an export has left", () => {
   const [data, folder] = [createTestFolder(), createTestFolder()];

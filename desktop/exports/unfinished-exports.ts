@@ -108,10 +108,23 @@ function giveBackPlace({ staging, replaced }: UnfinishedExport): string {
   if (!replaced || !isTaken(replaced.backup)) return staging;
   if (isTaken(replaced.path)) {
     if (isTaken(staging)) throw placeTaken();
-    return replaced.backup;
+    return giveUp(replaced.backup, staging);
   }
   renameWhenFreeSync(replaced.backup, replaced.path);
   return staging;
+}
+
+/**
+ * Should the process end while the older export is removed, and the user take the new one elsewhere, half of the older one
+ * would come back. Under the name of something unfinished it doesn't.
+ */
+function giveUp(backup: string, staging: string): string {
+  try {
+    renameWhenFreeSync(backup, staging);
+    return staging;
+  } catch {
+    return backup; // somebody holds it
+  }
 }
 
 function notesFolder(data: string): string {

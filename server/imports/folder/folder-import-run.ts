@@ -29,6 +29,7 @@ import {
   prepareFolderUnit,
   type UnitImportContext,
 } from "./folder-unit-import.ts";
+import { joinParallelImports } from "./parallel-imports.ts";
 import { createPlanKeeper } from "./plan-keeper.ts";
 import type { ReportedRun } from "./reported-run.ts";
 import { createUnitBatch, type UnitBatch } from "./unit-batch.ts";
@@ -68,8 +69,12 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   const { taskId, job, request, units, results, collection, run, claim, cancellation } = folderImport;
   const events = createFolderImportEvents(emitEvent, folderImport);
   const waitingCovers: PreviewRequest[] = [];
+  const otherImports = joinParallelImports(db);
   try {
-    await withRareCheckpoints(db, importUnits).finally(makeCovers);
+    await withRareCheckpoints(db, importUnits).finally(() => {
+      otherImports.leave();
+      makeCovers();
+    });
     await run.waitWhilePaused(); // nothing may be awaited between here and the end of the run: no pause can slip in
     finish();
   } catch (error) {
@@ -108,7 +113,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
     const keepUp = createPlanKeeper(catalog, (id) => findLive.get(id) !== undefined);
     const left = [...units];
     const waiting = createWaitingUnits();
-    const batch = createUnitBatch(db, (ended) => {
+    const batch = createUnitBatch(db, otherImports, (ended) => {
       const decided = ended.filter(keepUp); // the others are looked at anew
       left.unshift(...ended.filter((unit) => !decided.includes(unit)).map(({ unit }) => unit));
       const settled = decided.filter((unit) => !waiting.keep(unit));
@@ -127,6 +132,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
         left.push(...(await waiting.takeNext()));
         continue;
       }
+      otherImports.catchUp(catalog);
       const group = await decideGroup(steps, left.slice(0, groupSize));
       left.splice(0, group.length);
       await importGroup(context, group, batch);
@@ -163,6 +169,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 
   function tellOfOne({ unit, result, asset }: PreparedUnit): void {
+    if (asset) otherImports.tell(asset);
     asset?.announce();
     results.push(result);
     job.progress = folderImportProgress(results.length, units.length);

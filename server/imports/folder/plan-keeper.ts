@@ -11,7 +11,7 @@ import type { FolderUnitDecision } from "./unit-decision.ts";
 /**
  * Answers a function that hears what became of each unit, in their order. It answers false when what kept the unit out
  * isn't true any more: its file was changed, or the asset that it looks like never came, became another, or has gone to
- * the trash since.
+ * the trash since. The same holds for a unit that another import may have brought in first.
  */
 export function createPlanKeeper(
   catalog: ImportCatalog,
@@ -21,7 +21,7 @@ export function createPlanKeeper(
   const unlike = new Set<string>();
   /** Once is enough: some file systems tell of a change each time. */
   const foundChanged = new Set<FolderUnit>();
-  return function keepUp({ unit, decided, planned, plannedTwins, asset, hasChanged }) {
+  return function keepUp({ unit, decided, planned, plannedTwins, asset, hasChanged, isOutrun }) {
     if (!planned) {
       if (decided.existing && !isLive(decided.existing.id)) {
         for (const { id } of decided.conflicts) if (!isLive(id)) forget(id, unit, decided);
@@ -34,7 +34,7 @@ export function createPlanKeeper(
     if (!asset || hasChanged) unlike.add(planned.id);
     removeLocalImportCatalogRecord(catalog, planned);
     if (asset) addNeighbourRecord(catalog, asset.stored);
-    return true;
+    return !isOutrun;
   };
 
   function forget(assetId: string, { name }: FolderUnit, { fingerprint, sourceHash }: FolderUnitDecision): void {

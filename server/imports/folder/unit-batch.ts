@@ -3,6 +3,7 @@ import { storeStagedAssets } from "../../assets/unfinished-assets.ts";
 import { syncStoredRows } from "../../db/stored-rows.ts";
 import { createTurnTaking } from "../../db/turn-taking.ts";
 import { failedUnit, type PreparedUnit, type UnitAsset } from "./folder-unit-import.ts";
+import type { ParallelImports } from "./parallel-imports.ts";
 
 /** Larger batches would gain little, and keep others from writing to the library. */
 const MAX_UNITS = 32;
@@ -17,7 +18,11 @@ export type UnitBatch = ReturnType<typeof createUnitBatch>;
  * Gathers the units of an import and stores those together that come shortly after one another: a transaction for each
  * asset would take far longer than to copy a small file. A unit counts only once it is stored, and so do all before it.
  */
-export function createUnitBatch(db: Database, onStored: (units: readonly PreparedUnit[]) => void) {
+export function createUnitBatch(
+  db: Database,
+  otherImports: Pick<ParallelImports, "haveBrought">,
+  onStored: (units: readonly PreparedUnit[]) => void,
+) {
   const giveWay = createTurnTaking();
   let waiting: PreparedUnit[] = [];
   let maxUnits = MAX_UNITS;
@@ -38,7 +43,7 @@ export function createUnitBatch(db: Database, onStored: (units: readonly Prepare
     clearTimeout(timer);
     timer = undefined;
     if (waiting.length === 0) return;
-    const units = waiting;
+    const units = waiting.map(leaveOutKnown);
     waiting = [];
     const assets = units.flatMap(({ asset }) => asset ?? []);
     const startedAt = performance.now();
@@ -52,6 +57,13 @@ export function createUnitBatch(db: Database, onStored: (units: readonly Prepare
       }),
     );
     lastStoredAt = performance.now();
+  }
+
+  /** Nothing can come in between this look and the rows. */
+  function leaveOutKnown(unit: PreparedUnit): PreparedUnit {
+    if (!unit.asset || !otherImports.haveBrought(unit.asset)) return unit;
+    unit.asset.close();
+    return { ...unit, asset: undefined, isOutrun: true };
   }
 
   /**

@@ -155,6 +155,32 @@ test("what goes to the trash while an import runs keeps nothing out", async () =
   expect(names.sort()).toEqual(["Vase", "Vase", "first", "ring", "ring"]);
 });
 
+test("what lies in two folders that are imported at the same time comes once", async () => {
+  const { DIRS, importRunStore, put, importFolder, listAssets } = await startImports();
+  const folderPath = createTestFolder();
+  for (const name of ["Lamp/a.stl", "Lamp/b.stl", "Vase/a.stl"]) {
+    put(name);
+    putOldFile(join(folderPath, name), name);
+  }
+  const { waitWhilePaused } = importRunStore;
+  let other: Promise<unknown> | undefined;
+  vi.spyOn(importRunStore, "waitWhilePaused").mockImplementation(async (runId) => {
+    const isCopying = readdirSync(DIRS.downloads).some((name) => name.endsWith(".part"));
+    if (isCopying && !other) {
+      other = importFolder({ folderPath });
+      await other;
+    }
+    return waitWhilePaused(runId);
+  });
+  expect(await importFolder()).toMatchObject({ imported: 0, reused: 2 });
+  expect(await other).toMatchObject({ imported: 2 });
+  expect(listVisible(DIRS.downloads).sort()).toEqual(
+    listAssets()
+      .map(({ folder }) => folder)
+      .sort(),
+  );
+});
+
 test("what is changed between the decision and the copy is neither taken for what it was nor left out", async () => {
   const { DIRS, folder, importRunStore, put, importFolder, listAssets } = await startImports();
   put("1.txt", "known");
