@@ -52,7 +52,7 @@ function refuseUnfitFolder() {
 
 /** A build would take the files away from it, as when Plivora was updated while it waited in the tray. */
 async function refuseBesideProgram() {
-  if (isReady() || !(await isProgramRunning())) return;
+  if (!(await isProgramRunning()) || isReady()) return;
   throw inOurLanguage(
     "Plivora still runs, but its files have changed since. Quit it first, by its icon in the tray if its window is closed, then start again.",
     "Plivora 仍在运行，但它的文件已有改动。请先退出它（如果窗口已关闭，请使用托盘图标），然后重新启动。",

@@ -88,8 +88,8 @@ function requireUnchanged(downloads: string, source: ExportSource): void {
 /** A link that leads out of the library isn't followed. */
 function findExportSource(downloads: string, places: readonly string[]): ExportSource {
   const path = firstExisting(places.map((place) => join(downloads, place)));
-  // Also the folder's real path: Windows tells another one for a network drive, and its own letter case.
-  if (!isWithin(realPathOf(downloads), path)) throw sourceOutside();
+  // The folder may have another real path: Windows tells one for a network drive, and its own letter case.
+  if (!isWithin(downloads, path) && !isWithin(realPathOf(downloads), path)) throw sourceOutside();
   const found = statSync(path);
   if (!found.isFile()) throw sourceMissing();
   const { size, mtimeMs, dev } = found;

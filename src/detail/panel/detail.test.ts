@@ -134,6 +134,8 @@ test("two quick changes of the tags both stay, and a late answer is not drawn on
 test("a tag that was typed without Enter goes to its own asset when another one is opened or the panel closed", async () => {
   openDetail("a");
   type("add-tag-input", "gift");
+  openDetail("a"); // drawn anew, as after a save
+  expect(field("add-tag-input").value).toBe("gift");
   openDetail("b");
   expect(field("add-tag-input").value).toBe("");
   type("add-tag-input", "toy");

@@ -111,7 +111,7 @@ export function navigateDetail(step: number): void {
 
 function showAssetDetail(asset: Asset): void {
   saveNotesNow();
-  addTypedTags();
+  if (asset.id !== app.getCurrentModelId()) addTypedTags(); // else it is only drawn anew, perhaps amid a word
   holdDetailAsset(asset);
   app.setCurrentModelId(asset.id);
   window.__qvAppContext ??= { view: "library", selectedModelId: null };
