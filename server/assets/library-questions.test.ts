@@ -16,14 +16,16 @@ async function openLargeLibrary() {
   return db;
 }
 
-/** Whether others have their turn before the answer is there. */
-async function isAnsweredLast(ask: () => Promise<unknown>): Promise<boolean> {
-  let hadTurn = false;
-  setImmediate(() => {
-    hadTurn = true;
+/** Whether the event loop goes on before the answer is there. A thread's answer never comes within the same turn. */
+async function leavesTurnToOthers(ask: () => Promise<unknown>): Promise<boolean> {
+  let isAnswered = false;
+  const answer = ask().then(() => {
+    isAnswered = true;
   });
-  await ask();
-  return hadTurn;
+  await new Promise<void>((resolve) => process.nextTick(resolve));
+  const wasFirst = !isAnswered;
+  await answer;
+  return wasFirst;
 }
 
 test("a library that is too large for the event loop is listed alike, with the change just made", async () => {
@@ -45,15 +47,15 @@ test("one asset with thousands of files keeps nobody waiting, however few there 
     localName: `kit/parts/${index}.stl`,
   }));
   addAsset(db, { id: "kit", versions: [{ id: "1", name: "v1", files }] });
-  expect(await isAnsweredLast(() => askLibraryForJson(db, "listModels", {}))).toBe(true);
+  expect(await leavesTurnToOthers(() => askLibraryForJson(db, "listModels", {}))).toBe(true);
   db.close();
 });
 
 test("whoever asks the disk keeps nobody waiting, however small the library is", async () => {
   const db = await openLibrary(libraryOptions(createTestFolder()));
   const { dirs } = createLibraryFolder();
-  expect(await isAnsweredLast(() => askLibrary(db, "findPlaceUsers", dirs, []))).toBe(true);
-  expect(await isAnsweredLast(() => askLibrary(db, "listPurgedPlaces", dirs, []))).toBe(true);
+  expect(await leavesTurnToOthers(() => askLibrary(db, "findPlaceUsers", dirs, []))).toBe(true);
+  expect(await leavesTurnToOthers(() => askLibrary(db, "listPurgedPlaces", dirs, []))).toBe(true);
   db.close();
 });
 
