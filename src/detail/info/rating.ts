@@ -8,7 +8,7 @@ import { changeAsset } from "./asset-changes.ts";
 let redrawLibrary: AppContext["renderLibrary"] = () => {};
 let lightStars: (rating: number) => void = () => {};
 
-/** The stars up to the pointed one light up by the styles. A click on the rating itself takes it away. */
+/** A click on the rating itself takes it away. */
 export function renderRatingStars(asset: Asset): void {
   const { stars, show } = createStarRow((rating) => {
     const { rating: before } = findDetailAsset(asset.id) ?? asset;
