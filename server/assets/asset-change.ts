@@ -1,8 +1,10 @@
+import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../common/asset-events.ts";
 import { isPlainRecord } from "../../common/exact-record.ts";
 import type { EmitEvent } from "../core/event-bus.ts";
 import type { AuditLog } from "../core/logs.ts";
 import type { WriteMetadata } from "../db/metadata-sidecar.ts";
+import { createTurnTaking } from "../db/turn-taking.ts";
 import type { PluginAssetWrite, RecordPluginAssetWrite } from "./asset-write-audit.ts";
 
 /** Everybody who keeps up with the library. */
@@ -75,6 +77,22 @@ export function noteWork(
   actor?: EventActor,
 ): void {
   for (const id of assetIds) auditLog(actor, "WORKED_ON", "models", id);
+}
+
+/**
+ * Writes the sidecars of assets that were changed together, and lets others have their turn: thousands take seconds. Those
+ * that the end of the process prevents, its next start writes.
+ */
+export async function writeManySidecars(
+  { db, writeMetadata }: Pick<ChangeServices, "writeMetadata"> & { db: Database },
+  assetIds: readonly string[],
+): Promise<void> {
+  const giveWay = createTurnTaking();
+  for (const id of assetIds) {
+    await giveWay();
+    if (!db.open) return;
+    writeMetadata({ id });
+  }
 }
 
 function writeSidecars({ writeMetadata }: ChangeServices, { sidecarsOf = [] }: AssetChange): void {

@@ -2,7 +2,7 @@ import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { EmitEvent } from "../../core/event-bus.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
-import { createTurnTaking } from "../../db/turn-taking.ts";
+import { writeManySidecars } from "../asset-change.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { askLibrary } from "../library-questions.ts";
 
@@ -30,11 +30,7 @@ export async function classifyLibrary(
       changed.push(id);
     }
   }).immediate();
-  const giveWay = createTurnTaking();
-  for (const id of changed) {
-    await giveWay();
-    writeMetadata({ id });
-  }
+  await writeManySidecars({ db, writeMetadata }, changed);
   emitEvent("system.auto_classify", actor, null, { changed: changed.length });
   return changed.length;
 }

@@ -3,7 +3,7 @@ import type { Database } from "better-sqlite3";
 import type { EventActor } from "../../../common/asset-events.ts";
 import { tryParse } from "../../db/asset-record.ts";
 import { clearCollectionMembership } from "../../db/collection-membership.ts";
-import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
+import { type ChangeServices, recordAssetChange, writeManySidecars } from "../asset-change.ts";
 
 /** A row of `collections`, as the changes are noted in the audit trail. */
 interface CollectionRow {
@@ -134,7 +134,7 @@ export function editCollection(library: Library, before: CollectionRow, change: 
 }
 
 /** Deletes a collection. Its assets only leave it, and the collections in it keep their parent's id. */
-export function deleteCollection(library: Library, before: CollectionRow, actor?: EventActor): void {
+export async function deleteCollection(library: Library, before: CollectionRow, actor?: EventActor): Promise<void> {
   const { id, name } = before;
   const members = clearCollectionMembership(library.db, id);
   recordAssetChange(library, {
@@ -142,11 +142,14 @@ export function deleteCollection(library: Library, before: CollectionRow, actor?
     resource: "collections",
     id,
     before,
-    sidecarsOf: members.map((member) => member.id),
     audit: "DELETE",
     pluginAudit: { operation: "DELETE_COLLECTION" },
     event: { type: "collection.deleted", payload: { id, name } },
   });
+  await writeManySidecars(
+    library,
+    members.map((member) => member.id),
+  );
 }
 
 function withParsedRules(row: CollectionRow) {

@@ -9,6 +9,7 @@ import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../asset-pipeline.ts";
 import type { AssetServices } from "../asset-services.ts";
+import { bringInOnce } from "../newcomers.ts";
 import { storeNewAsset } from "../unfinished-assets.ts";
 import { findContentTwin } from "./content-twin.ts";
 import { storedName } from "./stored-name.ts";
@@ -32,27 +33,23 @@ export async function createAssetFromFile(
   const fileType = extToFileType(filename);
   const assetType = extToType(fileType);
   const { path, localName } = placeNewFile(DIRS, {}, storedName(id, filename));
-  const twin = await storeNewAsset(library, id, async (writer) => {
-    const staged = writer.stageFile(path);
-    await writeFile(staged, content);
-    const found = await findContentTwin(library, staged);
-    if (found) return found;
-    await writer.settle();
-    writer.commit(() => {
-      library.insertAsset(
-        {
-          id,
-          code: library.generateModelCode(),
-          name,
-          source: "local",
-          files: [{ name: filename, downloaded: true, localName, size: content.length, url: null }],
-          fileHash: fingerprintLocalBuffer(content),
-        },
-        actor?.id,
-      );
-    });
-    return null;
-  });
+  const fileHash = fingerprintLocalBuffer(content);
+  const files = [{ name: filename, downloaded: true, localName, size: content.length, url: null }];
+  const twin = await bringInOnce(db, (checkNewcomers) =>
+    storeNewAsset(library, id, async (writer) => {
+      const staged = writer.stageFile(path);
+      await writeFile(staged, content);
+      const found = await findContentTwin(library, staged);
+      if (found) return found;
+      await writer.settle();
+      checkNewcomers([fileHash]);
+      writer.commit(() => {
+        const code = library.generateModelCode();
+        library.insertAsset({ id, code, name, source: "local", files, fileHash }, actor?.id);
+      });
+      return null;
+    }),
+  );
   if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
   recordAssetChange(library, {
     actor,

@@ -3,7 +3,7 @@ import type { EventActor } from "../../../common/asset-events.ts";
 import { type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { movePrimaryCollection } from "../../db/collection-membership.ts";
 import { changeWithSpareRoom } from "../../db/spare-room.ts";
-import { type ChangeServices, noteWork, recordAssetChange } from "../asset-change.ts";
+import { type ChangeServices, noteWork, recordAssetChange, writeManySidecars } from "../asset-change.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { type PurgeLibrary, purgeAssets } from "../trash/asset-purge.ts";
 
@@ -63,13 +63,13 @@ export async function changeBatch(library: Library, request: BatchRequest, actor
   const told = Object.fromEntries(action.tells.map((key) => [key, request[key]]));
   recordAssetChange(library, {
     actor,
-    sidecarsOf: request.action === "purge" ? [] : assetIds,
     event: { type: action.event, payload: { ...told, count } },
   });
   const metadata = { action: request.action, collectionId: request.collectionId ?? null, count };
   for (const id of request.ids.slice(0, MAX_AUDITED)) {
     library.recordPluginAssetWrite({ actor, operation: action.operation, resourceId: String(id), metadata });
   }
+  if (request.action !== "purge") await writeManySidecars(library, assetIds);
   return count;
 }
 

@@ -1,7 +1,7 @@
 import type { Database } from "better-sqlite3";
+import { writeManySidecars } from "../../assets/asset-change.ts";
 import type { EmitEvent } from "../../core/event-bus.ts";
 import type { WriteMetadata } from "../../db/metadata-sidecar.ts";
-import { createTurnTaking } from "../../db/turn-taking.ts";
 import { ASSISTANT } from "./mcp-library.ts";
 
 interface Library {
@@ -39,12 +39,7 @@ export function followOutsideAssistants({ db, writeMetadata, emitEvent }: Librar
       if (changed.length === 0) return;
       const payload = { ids: changed, count: changed.length }; // one event: pages would tell of thousands one by one
       emitEvent("model.batch_edited", ASSISTANT, null, payload, { persist: false });
-      const giveWay = createTurnTaking();
-      for (const id of changed) {
-        await giveWay();
-        if (!db.open) return; // the next start writes the sidecars that are behind
-        writeMetadata({ id });
-      }
+      await writeManySidecars({ db, writeMetadata }, changed);
     } catch (error) {
       console.warn("[MCP] Changes could not be followed:", (error as Error).message);
     }

@@ -35,7 +35,7 @@ const USUAL_BACKOFF_MS = 500;
 /** Calls the tools of a run's steps, for an hour at most. */
 export function createStepTools(services: ToolServices, { runId, isCancelled, argumentsOf, tell }: Pass) {
   const { db, builtinTools, policyEngine } = services;
-  const endsAt = Date.now() + MAX_PASS_MS;
+  const endsAt = performance.now() + MAX_PASS_MS;
   return { runTool, compensate };
 
   /** Tries as often as the step allows. A tool that has done its work isn't called again, whoever asks. */
@@ -46,7 +46,8 @@ export function createStepTools(services: ToolServices, { runId, isCancelled, ar
     const kept = readKeptOutput(db, everyKey);
     if (kept !== null) return { output: kept };
     for (let attempt = 1; !isCancelled(); attempt++) {
-      if (Date.now() > endsAt) return { error: "Capability token denied: token_expired", wasCalled: attempt > 1 };
+      const isOver = performance.now() > endsAt;
+      if (isOver) return { error: "Capability token denied: token_expired", wasCalled: attempt > 1 };
       try {
         const output = await callTool(services, step.tool, argumentsOf(step), runId);
         keepOutput(db, keyOf(attempt), output);

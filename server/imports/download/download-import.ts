@@ -12,6 +12,7 @@ import { mainEntry } from "../../../common/main-file.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../../assets/asset-pipeline.ts";
 import type { AssetServices } from "../../assets/asset-services.ts";
+import { bringInOnce, type CheckNewcomers } from "../../assets/newcomers.ts";
 import { storeNewAsset } from "../../assets/unfinished-assets.ts";
 import type { OutboundHttp } from "../../core/outbound-http.ts";
 import type { GenerateModelCode } from "../../db/asset-code.ts";
@@ -117,13 +118,15 @@ async function importOrReuse(library: DownloadLibrary, begun: BrowserImport) {
   const { request, page, plan } = begun;
   const sourceUrl = safeBrowserSourceUrl(page.sourceUrl);
   const file = request.kind === "download" ? await readDownload(library, request.filename) : null;
-  return inTurn(file?.identity ?? sourceUrl ?? plan.planId!, async () => {
+  return inTurn(file?.identity ?? sourceUrl ?? plan.planId!, () => bringInOnce(library.db, bringIn));
+
+  async function bringIn(checkNewcomers: CheckNewcomers) {
     const known = file
       ? await findKnownDownload(library, file)
       : findKnownPage(library, { title: request.displayName, sourceUrl, address: page.sourceUrl });
     if (known) return { ...known, reused: true };
-    return { ...(await createAsset(library, begun, { file, sourceUrl })), reused: false };
-  });
+    return { ...(await createAsset(library, begun, { file, sourceUrl }, checkNewcomers)), reused: false };
+  }
 }
 
 async function readDownload({ DIRS }: DownloadLibrary, filename: string): Promise<DownloadedFile> {
@@ -148,21 +151,23 @@ async function createAsset(
   library: DownloadLibrary,
   { request, plan, actor, page }: BrowserImport,
   { file, sourceUrl }: { file: DownloadedFile | null; sourceUrl: string | null },
+  checkNewcomers: CheckNewcomers,
 ): Promise<KnownAsset> {
   const id = randomUUID();
   const { displayName } = request;
   const name = file ? withoutExtension(displayName) || "Downloaded file" : displayName;
   const assetType = file ? extToType(file.archive?.primaryModelName ?? file.filename) : "3d_model";
   const inboxStatus = file ? "active" : "inbox";
+  const fileHash = file?.identity ?? null;
   const files = await storeNewAsset(library, id, async (writer) => {
     const entries = file ? await placeFiles(library, id, file, (folder) => writer.stageDirectory(folder)) : [];
     const cover = await stagePageCover(library, writer, id, page.coverUrl);
     await writer.settle();
     library.importRunStore.throwIfCancelRequested(plan.planId!);
+    checkNewcomers([fileHash]);
     writer.commit(() => {
       const code = library.generateModelCode();
       const known = { id, code, name, cover, source: "browser-download", sourceUrl, assetType };
-      const fileHash = file?.identity ?? null;
       library.insertAsset(
         { ...known, files: entries, fileHash, inbox_status: inboxStatus },
         actor?.id || "browser-download",

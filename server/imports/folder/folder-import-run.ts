@@ -29,7 +29,7 @@ import {
   prepareFolderUnit,
   type UnitImportContext,
 } from "./folder-unit-import.ts";
-import { joinParallelImports } from "./parallel-imports.ts";
+import { watchParallelImports } from "./parallel-imports.ts";
 import { createPlanKeeper } from "./plan-keeper.ts";
 import type { ReportedRun } from "./reported-run.ts";
 import { createUnitBatch, type UnitBatch } from "./unit-batch.ts";
@@ -69,12 +69,8 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   const { taskId, job, request, units, results, collection, run, claim, cancellation } = folderImport;
   const events = createFolderImportEvents(emitEvent, folderImport);
   const waitingCovers: PreviewRequest[] = [];
-  const otherImports = joinParallelImports(db);
   try {
-    await withRareCheckpoints(db, importUnits).finally(() => {
-      otherImports.leave();
-      makeCovers();
-    });
+    await withRareCheckpoints(db, importUnits).finally(makeCovers);
     await run.waitWhilePaused(); // nothing may be awaited between here and the end of the run: no pause can slip in
     finish();
   } catch (error) {
@@ -99,6 +95,7 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 
   async function importUnits(): Promise<void> {
+    const otherImports = watchParallelImports(db);
     const catalog = await readLibraryCatalog(db, request);
     const library = { ...services, schedulePreview: (cover: PreviewRequest) => waitingCovers.push(cover) };
     const collectionId = collection.id;
@@ -169,7 +166,6 @@ export async function runFolderImport(services: FolderImportServices, folderImpo
   }
 
   function tellOfOne({ unit, result, asset }: PreparedUnit): void {
-    if (asset) otherImports.tell(asset);
     asset?.announce();
     results.push(result);
     job.progress = folderImportProgress(results.length, units.length);

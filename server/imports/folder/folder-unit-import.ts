@@ -50,7 +50,7 @@ export interface PreparedUnit extends DecidedUnit {
   asset?: UnitAsset;
   /** Whether its files aren't any more what they were when it was decided about. */
   hasChanged?: boolean;
-  /** Whether another import has meanwhile brought in an asset that seems to hold the same. */
+  /** Whether others have meanwhile brought in an asset that seems to hold the same. */
   isOutrun?: boolean;
   /** Why it has failed. */
   failure?: Error;
@@ -61,8 +61,6 @@ export interface UnitAsset extends StagedAsset {
   id: string;
   /** By which the next units find it, once it is in the library. */
   stored: CatalogRow;
-  /** Of all its files. */
-  sizeBytes: number;
   /** Tells everybody but the sidecar, once it is in the library: nothing that fails there may make its import fail. */
   announce(): void;
 }
@@ -138,8 +136,7 @@ function describeAsset(
   const { db, DIRS, emitEvent } = library;
   const assetType = leadingType(entries.map(({ type }) => type));
   const stored = { id, name, fileHash, sourceHash, files: JSON.stringify(entries), folder, storageMode };
-  const sizeBytes = entries.reduce((sum, { size }) => sum + size, 0);
-  return { id, stored, sizeBytes, addRows, announce };
+  return { id, stored, addRows, announce };
 
   function addRows(): void {
     library.insertAsset(

@@ -1,44 +1,52 @@
 import type { Database } from "better-sqlite3";
-import { addNeighbourRecord, type ImportCatalog } from "../import-dedup-policy.ts";
-import type { UnitAsset } from "./folder-unit-import.ts";
+import { watchNewcomers } from "../../assets/newcomers.ts";
+import { addNeighbourRecord, type CatalogRow, type ImportCatalog } from "../import-dedup-policy.ts";
+import { recordFiles } from "./verified-content-match.ts";
 
-type NewAsset = Pick<UnitAsset, "stored" | "sizeBytes">;
-
-/** For each folder import that is under way, the assets that others have brought in since it last caught up. */
-const newsOfImports = new WeakMap<Database, Set<NewAsset[]>>();
-
-export type ParallelImports = ReturnType<typeof joinParallelImports>;
+export type ParallelImports = ReturnType<typeof watchParallelImports>;
 
 /**
- * Lets the folder imports of a library hear of one another's assets: two folders may hold the same project, or one of them
- * the other, and each import was planned with what the library had before.
+ * Lets a folder import hear of what comes in beside it, from other folders as from uploads and downloads: they may hold the
+ * same, and the import was planned with what the library had before.
  */
-export function joinParallelImports(db: Database) {
-  const all = newsOfImports.get(db) ?? new Set();
-  newsOfImports.set(db, all);
-  const news: NewAsset[] = [];
-  all.add(news);
-  return { tell, catchUp, haveBrought, leave };
+export function watchParallelImports(db: Database) {
+  const newcomers = watchNewcomers(db);
+  const news: (CatalogRow & { sizeBytes: number })[] = [];
+  return { catchUp, haveBrought, storeOwn };
 
-  function tell({ stored, sizeBytes }: NewAsset): void {
-    if (stored.storageMode === "index") return; // it has no copies, and keeps none out
-    for (const others of all) if (others !== news) others.push({ stored, sizeBytes });
+  function hear(): void {
+    for (const asset of newcomers.read()) news.push({ ...asset, sizeBytes: measure(asset) });
   }
 
   /** Has the next units compared with what came in. */
   function catchUp(catalog: ImportCatalog): void {
-    for (const { stored } of news.splice(0)) addNeighbourRecord(catalog, stored);
+    hear();
+    for (const asset of news.splice(0)) addNeighbourRecord(catalog, asset);
   }
 
   /**
    * Whether an asset has come in since that seems to hold the same. The first file alone would say so of each project in a
    * bundle that begins with its licence, and all of them would be copied again and again.
    */
-  function haveBrought({ stored: { fileHash }, sizeBytes }: NewAsset): boolean {
-    return Boolean(fileHash) && news.some((one) => one.stored.fileHash === fileHash && one.sizeBytes === sizeBytes);
+  function haveBrought(asset: CatalogRow): boolean {
+    hear();
+    const alike = news.filter(({ fileHash }) => fileHash && fileHash === asset.fileHash);
+    if (alike.length === 0) return false;
+    const ownSizeBytes = measure(asset);
+    return alike.some(({ sizeBytes }) => sizeBytes === ownSizeBytes);
   }
 
-  function leave(): void {
-    all.delete(news);
+  /** What the import stores itself is no news to it. */
+  function storeOwn<Result>(store: () => Result): Result {
+    hear();
+    const result = store();
+    newcomers.passOver();
+    return result;
   }
+}
+
+/** What an asset's files take. An upload doesn't list the members of an archive. */
+function measure({ files }: CatalogRow): number {
+  const stored = recordFiles({ files: files ?? "" }).filter(({ archivePath }) => !archivePath);
+  return stored.reduce((sum, { size }) => sum + Number(size), 0);
 }

@@ -11,7 +11,7 @@ import type { FolderUnitDecision } from "./unit-decision.ts";
 /**
  * Answers a function that hears what became of each unit, in their order. It answers false when what kept the unit out
  * isn't true any more: its file was changed, or the asset that it looks like never came, became another, or has gone to
- * the trash since. The same holds for a unit that another import may have brought in first.
+ * the trash since. The same holds for a unit that others may have brought in first.
  */
 export function createPlanKeeper(
   catalog: ImportCatalog,

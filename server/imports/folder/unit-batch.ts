@@ -20,7 +20,7 @@ export type UnitBatch = ReturnType<typeof createUnitBatch>;
  */
 export function createUnitBatch(
   db: Database,
-  otherImports: Pick<ParallelImports, "haveBrought">,
+  otherImports: Pick<ParallelImports, "haveBrought" | "storeOwn">,
   onStored: (units: readonly PreparedUnit[]) => void,
 ) {
   const giveWay = createTurnTaking();
@@ -47,7 +47,7 @@ export function createUnitBatch(
     waiting = [];
     const assets = units.flatMap(({ asset }) => asset ?? []);
     const startedAt = performance.now();
-    const failures = assets.length > 0 ? storeStagedAssets(db, assets, (asset) => stored.push(asset)) : null;
+    const failures = assets.length > 0 ? otherImports.storeOwn(() => storeAssets(assets)) : null;
     const storingMs = performance.now() - startedAt;
     if (assets.length > 0) maxUnits = Math.min(MAX_UNITS, Math.ceil((MAX_STORING_MS * assets.length) / storingMs));
     onStored(
@@ -59,9 +59,13 @@ export function createUnitBatch(
     lastStoredAt = performance.now();
   }
 
+  function storeAssets(assets: readonly UnitAsset[]): Map<UnitAsset, Error> {
+    return storeStagedAssets(db, assets, (asset) => stored.push(asset));
+  }
+
   /** Nothing can come in between this look and the rows. */
   function leaveOutKnown(unit: PreparedUnit): PreparedUnit {
-    if (!unit.asset || !otherImports.haveBrought(unit.asset)) return unit;
+    if (!unit.asset || !otherImports.haveBrought(unit.asset.stored)) return unit;
     unit.asset.close();
     return { ...unit, asset: undefined, isOutrun: true };
   }

@@ -57,6 +57,6 @@ function storedPrimaryPath(dirs: { downloads: string }, record: CatalogRecord): 
   return outside.find((path) => path && existsSync(path)) ?? (first ? findFileToRead(dirs, record, first) : null);
 }
 
-export function recordFiles({ files }: CatalogRecord): StoredEntry[] {
+export function recordFiles({ files }: Pick<CatalogRecord, "files">): StoredEntry[] {
   return parseArr(files).filter(isPlainRecord);
 }

@@ -3,6 +3,7 @@ import type { Request } from "express";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { ImportReceipt, ImportRunStatus } from "../../../common/import-contracts.ts";
 import { oneAtATime } from "../../../common/one-at-a-time.ts";
+import { bringInOnce, type CheckNewcomers } from "../../assets/newcomers.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { PluginDirectory } from "../../plugins/plugin-directory.ts";
 import type { ImportRunStore } from "../import-run-store.ts";
@@ -45,8 +46,12 @@ interface UploadAnswer {
 
 const PLUGIN_PERMISSIONS = ["models:write", "files:write"];
 
-/** Between a look at the library and the new asset no other upload may add the same file. */
-const inTurn = oneAtATime();
+const uploadInTurn = oneAtATime();
+
+/** Between a look at the library and the new asset no other upload may add the same file, and no import of a folder. */
+function inTurn<Result>({ db }: Library, work: (checkNewcomers: CheckNewcomers) => Promise<Result>): Promise<Result> {
+  return uploadInTurn(() => bringInOnce(db, work));
+}
 
 /** Checks an upload as far as its bytes don't matter, and starts its run. What fails here leaves nothing behind. */
 export function beginUpload(
@@ -112,12 +117,14 @@ async function importAlone(library: Library, upload: Upload, file: UploadedFile)
   const { itemId, filename } = file;
   try {
     await passCheckPoint(library, upload);
-    return await inTurn(async () => {
+    return await inTurn(library, async (checkNewcomers) => {
       const decided = await uploadBufferDecision(library, file, new Map());
       const keptOut = keepOut(request, file, decided);
       if (keptOut) return keptOut;
       const asset = { name: nameAsset(request, file), files: [file], ...identify([decided]) };
-      const { id, name, assetType } = await createUploadedAsset(library, asset, request, actor);
+      const { id, name, assetType } = await createUploadedAsset(library, asset, request, actor, () =>
+        checkNewcomers([decided.fileHash]),
+      );
       return { status: "imported", itemId, id, name, assetType };
     });
   } catch (error) {
@@ -130,7 +137,7 @@ async function importAsBundle(library: Library, upload: Upload, files: readonly 
   const { request, actor } = upload;
   try {
     await passCheckPoint(library, upload);
-    return await inTurn(async () => {
+    return await inTurn(library, async (checkNewcomers) => {
       const decisions = await decideBundle(library, files);
       const outcomes = files.map((file, index) => keepOut(request, file, decisions[index]!));
       const isNew = (_: unknown, index: number) => outcomes[index] === null;
@@ -138,8 +145,11 @@ async function importAsBundle(library: Library, upload: Upload, files: readonly 
       const newFiles = files.filter(isNew);
       if (newFiles.length === 0) return { status: 200, body: summarize(request, keptOut) };
       library.importRunStore.throwIfCancelRequested(controllingRun(upload));
-      const asset = { name: nameAsset(request, files[0]!), files: newFiles, ...identify(decisions.filter(isNew)) };
-      const model = await createUploadedAsset(library, asset, request, actor);
+      const newContent = decisions.filter(isNew);
+      const asset = { name: nameAsset(request, files[0]!), files: newFiles, ...identify(newContent) };
+      const model = await createUploadedAsset(library, asset, request, actor, () =>
+        checkNewcomers(newContent.map(({ fileHash }) => fileHash)),
+      );
       const { id, name, assetType } = model;
       const itemId = assetImportItemKey("attach", 0);
       const imported = { status: "imported", itemId, id, name, assetType, files: newFiles.length };

@@ -38,18 +38,23 @@ interface WrittenEntry {
   description: string | null;
 }
 
-/** Puts a new asset with its files into the library, and has its cover and the analyses made. A failure leaves nothing of it. */
+/**
+ * Puts a new asset with its files into the library, and has its cover and the analyses made. A failure leaves nothing of it,
+ * also one of `beforeCommit`.
+ */
 export async function createUploadedAsset(
   library: UploadLibrary,
   asset: UploadedAsset,
   request: AssetImportRequest,
   actor: EventActor,
+  beforeCommit: () => void,
 ): Promise<ThinAssetRecord> {
   const id = randomUUID();
   const entries = await storeNewAsset(library, id, async (writer) => {
     const written: WrittenEntry[] = [];
     for (const file of asset.files) written.push(await writeImportEntry(library, { id, writer }, file));
     await writer.settle();
+    beforeCommit();
     writer.commit(() => addRows(library, { ...asset, id, entries: written }, request, actor));
     return written;
   });

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { putFile } from "../../../testing/folders.ts";
@@ -88,6 +88,22 @@ test("a selection larger than a statement's parameters is changed as a whole", a
   for (const action of ["tag", "move", "delete", "purge"]) {
     expect(await change(action, ids, { addTags: ["x"] }), action).toEqual({ success: true, count: 1 });
   }
+});
+
+test("while the sidecars of a selection are written, others have their turn", async () => {
+  const library = openAssetLibrary();
+  const steps: string[] = [];
+  const writeMetadata = ({ id }: { id: string }) => {
+    steps.push(id);
+    setImmediate(() => steps.push("somebody else"));
+  };
+  const ask = await serveToCaller((app) => registerBatchRoutes(app, { ...library, writeMetadata }));
+  for (const id of ["a", "b"]) addAsset(library.db, { id });
+  let clockMs = 0;
+  vi.spyOn(performance, "now").mockImplementation(() => (clockMs += 1000)); // each sidecar takes long
+  onTestFinished(() => void vi.restoreAllMocks());
+  await ask("POST /api/batch", { action: "edit", ids: ["a", "b"], setRating: 4 });
+  expect(steps.slice(0, 3)).toEqual(["a", "somebody else", "b"]);
 });
 
 test("a batch without assets or without a known action changes nothing", async () => {

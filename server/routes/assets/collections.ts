@@ -52,13 +52,13 @@ export function registerCollectionRoutes(app: Express, ctx: Context): void {
     else res.json(editCollection(ctx, collection, readChange(body), actor));
   });
 
-  app.delete("/api/collections/:id", ({ params, actor }, res) => {
+  app.delete("/api/collections/:id", async ({ params, actor }, res) => {
     const collection = findCollection(ctx.db, params.id);
     if (!collection) {
       res.status(404).json({ error: "Not found" });
       return;
     }
-    deleteCollection(ctx, collection, actor);
+    await deleteCollection(ctx, collection, actor);
     res.json({ success: true });
   });
 }

@@ -4,7 +4,10 @@ import { openAssistant } from "../../../testing/assistant.ts";
 import type { BuiltinTool } from "../../assistant/tools/builtin-tool.ts";
 import { registerWorkflowRoutes } from "./workflows.ts";
 
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
 
 type Steps = Parameters<Awaited<ReturnType<typeof openAssistant>>["proposes"]>[1];
 
@@ -29,6 +32,11 @@ async function openWorkflows(work: BuiltinTool["run"] = () => ({ worked: true })
     told: () =>
       events.map(([type]) => type).filter((type) => type.startsWith("workflow.") && type !== "workflow.progress"),
   };
+}
+
+function letHoursPass(hours: number): void {
+  const later = performance.now() + hours * 3_600_000 + 1;
+  vi.spyOn(performance, "now").mockReturnValue(later);
 }
 
 /** A tool that is in the middle of its work until it may end. */
@@ -66,7 +74,7 @@ test("a change waits for the user, whom no plug-in can stand in for", async () =
   expect(await statesOf(runId)).toEqual(["planning"]);
   expect(tool).not.toHaveBeenCalled();
 
-  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 3_600_000 }); // the user may take a long time
+  letHoursPass(2); // the user may take a long time
   expect(await approve(runId, { stepIds: question.approvalStepIds })).toEqual({
     ok: true,
     approved: 1,
@@ -199,7 +207,10 @@ for (const [what, step, times, rule] of compensations) {
 
 test("after an hour no further tool is called, and nothing is tidied up after one that wasn't", async () => {
   const tidy = vi.fn(() => ({ tidied: true }));
-  const takeLong = () => vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 3_600_001 }) && { worked: true };
+  const takeLong = () => {
+    letHoursPass(1);
+    return { worked: true };
+  };
   const { run, approve, tool, ask } = await openWorkflows(takeLong, { tidy });
   const { runId } = await run([{ tool: "work" }, { tool: "work", dependsOn: ["step_0"], compensationTool: "tidy" }]);
   expect(await approve(runId)).toMatchObject({ status: "failed", actionsCount: 1 });
@@ -207,6 +218,13 @@ test("after an hour no further tool is called, and nothing is tidied up after on
   expect(stepStates.step_1.error).toBe("Capability token denied: token_expired");
   expect(tool).toHaveBeenCalledTimes(1);
   expect(tidy).not.toHaveBeenCalled();
+});
+
+test("a clock that is set meanwhile keeps no tool from being called", async () => {
+  const setClock = () => vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 2 * 3_600_000 }) && { worked: true };
+  const { run, approve } = await openWorkflows(setClock);
+  const { runId } = await run([{ tool: "work" }, { tool: "work", dependsOn: ["step_0"] }]);
+  expect(await approve(runId)).toMatchObject({ status: "done", actionsCount: 2 });
 });
 
 test("runs that the end of the program has cut off are over at the next start", async () => {

@@ -4,14 +4,18 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { ImportReceiptItem } from "../../../common/import-contracts.ts";
 import { ALL_NEW_CONTENT } from "../../../common/import-questions.ts";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
-import { createTestFolder, putOldFile } from "../../../testing/folders.ts";
+import { createTestFolder, putFile, putOldFile } from "../../../testing/folders.ts";
 import { png, threeMf, zip } from "../../../testing/samples.ts";
 import { replaceCalls } from "../../../testing/system-calls.ts";
 import { type ModelRow, rowToModel } from "../../db/asset-record.ts";
 import { findFileToRead } from "../../files/asset-files.ts";
 import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { createFolderImportJobs } from "../../imports/folder/folder-import-jobs.ts";
+import { createImportRetryRegistry } from "../../imports/import-retry-registry.ts";
 import { createImportRunStore } from "../../imports/import-run-store.ts";
+import { registerModelFileRoutes } from "../assets/model-files.ts";
+import { registerAssetImportRoutes } from "./asset-import.ts";
+import { registerImportFromDownloadRoute } from "./import-from-download.ts";
 import { registerImportJobRoutes } from "./import-jobs.ts";
 import { registerScanAndImportRoute } from "./scan-and-import.ts";
 
@@ -23,6 +27,8 @@ async function startImports(onAsset: (count: number) => void = () => {}) {
     ...library,
     importRunStore: createImportRunStore(library.db),
     folderImportJobs: createFolderImportJobs(),
+    importRetryRegistry: createImportRetryRegistry(),
+    plugins: { find: () => null, isReleaseAllowed: () => false },
     emitEvent(...event: Parameters<typeof library.emitEvent>) {
       library.emitEvent(...event);
       if (event[0] === "model.created") onAsset(++assetCount);
@@ -31,6 +37,9 @@ async function startImports(onAsset: (count: number) => void = () => {}) {
   const ask = await serveToCaller((app) => {
     registerImportJobRoutes(app, context);
     registerScanAndImportRoute(app, context);
+    registerAssetImportRoutes(app, context);
+    registerModelFileRoutes(app, context);
+    registerImportFromDownloadRoute(app, context);
   });
   const folder = createTestFolder();
   const put = (name: string, content: string | Uint8Array = name) => putOldFile(join(folder, name), content);
@@ -180,6 +189,39 @@ test("what lies in two folders that are imported at the same time comes once", a
       .sort(),
   );
 });
+
+const data = Buffer.from("lamp").toString("base64");
+const files = [{ filename: "lamp.stl", data }];
+const OTHER_WAYS = [
+  { way: "an upload", request: "POST /api/assets/import", body: { files } },
+  { way: "an upload as one asset", request: "POST /api/assets/import", body: { files, mode: "attach" } },
+  { way: "another program", request: "POST /api/upload-file", body: files[0] },
+  { way: "a download", request: "POST /api/import-from-download", body: files[0] },
+];
+for (const { way, request, body } of OTHER_WAYS) {
+  test(`what a folder import and ${way} bring in at the same time comes once, whoever is done first`, async () => {
+    for (const isFolderFirst of [true, false]) {
+      const { DIRS, ask, put, importFolder, listAssets } = await startImports();
+      put("lamp.stl", "lamp");
+      if (way === "a download") putFile(join(DIRS.downloads, "lamp.stl"), "lamp");
+      const bringIn = () => ask(request, body);
+      const [quick, slow] = isFolderFirst ? [importFolder, bringIn] : [bringIn, importFolder];
+      let quickEnd: Promise<unknown> | undefined;
+      // Whoever waits for the disk has looked whether the library has the file, and not yet written its rows.
+      const { fsync } = fs;
+      replaceCalls(fs, {
+        fsync(file: number, done: fs.NoParamCallback) {
+          if (quickEnd) return fsync(file, done);
+          quickEnd = quick();
+          void quickEnd.finally(() => fsync(file, done));
+        },
+      });
+      await slow();
+      await quickEnd;
+      expect(listAssets().map(({ name }) => name)).toEqual(["lamp"]);
+    }
+  });
+}
 
 test("what is changed between the decision and the copy is neither taken for what it was nor left out", async () => {
   const { DIRS, folder, importRunStore, put, importFolder, listAssets } = await startImports();
