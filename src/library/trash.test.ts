@@ -1,7 +1,8 @@
 import { expect, test, vi } from "vitest";
 import { STORAGE_DISK_GONE } from "../../common/storage-disk-gone.ts";
+import { standBy } from "../shell/app-context.ts";
 import { translate } from "../shell/i18n.ts";
-import { emptyTrash } from "./trash.ts";
+import { emptyTrash, initTrash, purgeFromTrash } from "./trash.ts";
 
 vi.mock("../shell/overlays/dialogs.ts", () => ({ confirmDialog: async () => true }));
 
@@ -16,3 +17,21 @@ test("who can't empty it, since its disk is gone, is told so in words of the pag
   await emptyTrash();
   expect(document.getElementById("app-toast")?.textContent).toBe(translate("settings.storageDiskGone"));
 });
+
+const removals = [
+  { name: "the trash is emptied", remove: emptyTrash },
+  { name: "an asset is deleted for good", remove: () => purgeFromTrash("a", "a") },
+];
+for (const { name, remove } of removals) {
+  test(`when ${name}, the panel closes if it shows what is gone, and only then`, async () => {
+    vi.stubGlobal("fetch", async () => Response.json({ success: true }));
+    const closeRightPanel = vi.fn();
+    const getTrashModels = () => [{ id: "a", name: "a", tags: [] }];
+    initTrash({ ...standBy, getTrashModels, getCurrentModelId: () => "kept", closeRightPanel });
+    await remove();
+    expect(closeRightPanel).not.toHaveBeenCalled();
+    initTrash({ ...standBy, getTrashModels, getCurrentModelId: () => "a", closeRightPanel });
+    await remove();
+    expect(closeRightPanel).toHaveBeenCalledTimes(1);
+  });
+}

@@ -5,7 +5,10 @@ import { translate } from "../shell/i18n.ts";
 import { confirmDialog } from "../shell/overlays/dialogs.ts";
 import { showToast } from "../shell/toast.ts";
 
-let app: Pick<AppContext, "fetchModels" | "getTrashLength" | "getSelectedIds"> = standBy;
+let app: Pick<
+  AppContext,
+  "fetchModels" | "getTrashLength" | "getTrashModels" | "getSelectedIds" | "getCurrentModelId" | "closeRightPanel"
+> = standBy;
 
 export function initTrash(given: typeof app): void {
   app = given;
@@ -23,6 +26,7 @@ export async function purgeFromTrash(id: string, name: string): Promise<void> {
   try {
     await apiClient.delete(`/api/trash/${encodeURIComponent(id)}`);
     app.getSelectedIds().delete(id);
+    if (app.getCurrentModelId() === id) app.closeRightPanel();
   } catch (error) {
     reportFailure(error);
   }
@@ -33,9 +37,11 @@ export async function emptyTrash(): Promise<void> {
   const title = translate("emptyTrashTitle");
   const question = translate("confirmEmptyTrash", app.getTrashLength());
   if (!(await confirmDialog(question, { title, confirmText: title, danger: true }))) return;
+  const trashed = app.getTrashModels();
   try {
     const { filesFailedToDelete } = await apiClient.delete<{ filesFailedToDelete: number }>("/api/trash");
     app.getSelectedIds().clear();
+    if (trashed.some(({ id }) => id === app.getCurrentModelId())) app.closeRightPanel();
     if (filesFailedToDelete > 0) showToast(translate("trashKept", filesFailedToDelete), "warning");
   } catch (error) {
     reportFailure(error);

@@ -51,7 +51,10 @@ export function bindCardGestures(cards: HTMLElement, app: CardGestureContext): v
   /** Done when the card that was clicked last is open; null when that click opened none. */
   let opening: Promise<void> | null = null;
   const cardActions: Record<CardAction, (asset: Asset, button: HTMLElement, event: MouseEvent) => unknown> = {
-    select: ({ id }) => app.toggleSelection(id),
+    select: ({ id }) => {
+      app.setLastClickedId(id); // else the next range would begin at a card that was opened long ago
+      app.toggleSelection(id);
+    },
     delete: ({ id, name }) => app.deleteModel(id, name),
     download: downloadMissingFile,
     slicer: (asset, button) => app.openSlicerPopup(asset, button),

@@ -64,6 +64,13 @@ test("a range goes by the list, and needs a beginning that is still listed", () 
   expect(libraryStore.selectedIds).toContain("Vase");
 });
 
+test("a card that is ticked begins the next range, not one that was opened before", () => {
+  click("Rook");
+  card("Vase").querySelector<HTMLElement>("[data-action=select]")!.click();
+  click("Lamp", { shiftKey: true });
+  expect(selected()).toEqual(["Vase", "<b>Gear</b>", "Lamp"]);
+});
+
 test("Enter and Space on a card click it, with their modifiers, and nobody else gets the key", () => {
   const key = new KeyboardEvent("keydown", { key: " ", ctrlKey: true, bubbles: true, cancelable: true });
   card("Vase").dispatchEvent(key);
@@ -170,4 +177,10 @@ test("an empty library offers ways to begin only when it is known to be empty", 
   libraryStore.setFilter({ scope: { type: "project", id: "p" } });
   renderLibrary();
   expect(messageOf()).toBe("This project has no assets yet");
+});
+
+test("the heading of a colour's assets is the colour's name, not a key", () => {
+  app.setActiveView({ type: "color", id: "blue" });
+  renderLibrary();
+  expect(document.getElementById("library-scope-label")?.textContent).toBe("Blue");
 });

@@ -7,6 +7,7 @@ import { bindRubberBand } from "../../shell/lists/rubber-band.ts";
 import { createVirtualList } from "../../shell/lists/virtual-list.ts";
 import { libraryStore } from "../../shell/store.ts";
 import { isListedHere } from "../listing/listed-assets.ts";
+import { colorLabels } from "../marks/color-labels.ts";
 import { emptyTrash } from "../trash.ts";
 import { type CardPlace, createAssetCard, markCardSelected } from "./asset-card.ts";
 import { bindCardGestures, type CardGestureContext } from "./card-gestures.ts";
@@ -130,6 +131,8 @@ function scopeName({ type, id }: LibraryScope): string {
     return app.getCollections().find((collection) => collection.id === id)?.name ?? id ?? type;
   }
   if (type === "source") return id ?? type;
+  const color = type === "color" && colorLabels.find(({ key }) => key === id);
+  if (color) return translate(color.textKey);
   return type in SCOPE_NAMES ? translate(SCOPE_NAMES[type as keyof typeof SCOPE_NAMES]) : type;
 }
 

@@ -106,6 +106,14 @@ test("an answer counts unless the question changed or a later answer stands", as
   expect(listed()).toHaveLength(1);
 });
 
+test("a project that was deleted elsewhere is left for the whole library", async () => {
+  server.total = 3;
+  app.setActiveView({ type: "project", id: "deleted" });
+  await fetchModels();
+  expect([app.getActiveView(), listed().length]).toEqual([{ type: "all", id: null }, 3]);
+  expect(server.asked.filter((path) => path === "/api/models")).toHaveLength(2);
+});
+
 test("pages read on while the list is read again stay in it", async () => {
   server.total = 900;
   await fetchModels();

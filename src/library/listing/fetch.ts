@@ -1,5 +1,6 @@
 import { type AppContext, standBy } from "../../shell/app-context.ts";
-import type { Asset } from "../../shell/assets/library-records.ts";
+import type { LibraryScope } from "../../shell/assets/library-filter-state.ts";
+import type { Asset, Collection } from "../../shell/assets/library-records.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -22,6 +23,7 @@ let app: Pick<
   | "getCurrentPage"
   | "setCurrentPage"
   | "getActiveView"
+  | "setActiveView"
   | "getSearchQuery"
   | "getFilterState"
   | "getModels"
@@ -75,6 +77,11 @@ export async function fetchModels(page?: number): Promise<void> {
   try {
     const library = await readLibrary(app, pageCount);
     if (!counts()) return;
+    if (isWithoutCollection(app.getActiveView(), library.collections)) {
+      app.setActiveView({ type: "all", id: null });
+      await fetchModels(1);
+      return;
+    }
     // What was read on meanwhile stays.
     const rest = isSameList && loaded.pageCount > pageCount ? app.getModels().slice(pageCount * LIBRARY_PAGE_SIZE) : [];
     if (rest.length === 0) loaded = { question, pageCount };
@@ -87,6 +94,11 @@ export async function fetchModels(page?: number): Promise<void> {
   } catch (error) {
     if (counts()) reportFailure(error);
   }
+}
+
+/** Another window, or the assistant, may have deleted the project that is shown here. */
+function isWithoutCollection({ type, id }: LibraryScope, collections: readonly Collection[]): boolean {
+  return (type === "project" || type === "smart") && !collections.some((collection) => collection.id === id);
 }
 
 /** What has changed just before the library was read may be missing in the figures that came with it. */

@@ -106,6 +106,18 @@ test("whoever deletes the project that is open ends up among all assets", async 
   expect(app.getActiveView()).toEqual({ type: "all", id: null });
 });
 
+test("whoever looks at a tag's assets follows them to its new name, and to all assets when it is deleted", async () => {
+  library = [asset("a", ["red"])];
+  app.setActiveView({ type: "tag", id: "red" });
+  openTagMenu(pointer(), "red");
+  await choose("Rename", "crimson");
+  expect(app.getActiveView()).toEqual({ type: "tag", id: "crimson" });
+  fetchModels.mockClear();
+  openTagMenu(pointer(), "crimson");
+  await choose("Delete", true);
+  expect(app.getActiveView()).toEqual({ type: "all", id: null });
+});
+
 test("the table quotes every cell", () => {
   const table = toCsv([{ ...asset('5" bolt', ["a", "b"]), rating: 4 }]);
   expect(table.split("\n")).toEqual([

@@ -7,7 +7,7 @@ import { showToast } from "../../shell/toast.ts";
 import { readAllModels } from "../listing/read-models.ts";
 import { menuEntry, showContextMenu } from "../menus/generic-ctx-menu.ts";
 
-let app: Pick<AppContext, "fetchModels"> = standBy;
+let app: Pick<AppContext, "fetchModels" | "getActiveView" | "setActiveView"> = standBy;
 
 export function initTagMenu(given: typeof app): void {
   app = given;
@@ -44,7 +44,14 @@ async function changeTag(tag: string, newTags: string[] = []): Promise<number> {
   const ids = await findBearers(tag);
   const removeTags = newTags.includes(tag) ? [] : [tag];
   if (ids.length > 0) await apiClient.post("/api/batch", { action: "edit", ids, removeTags, addTags: newTags });
+  if (removeTags.length > 0) leaveTag(tag, newTags[0]);
   return ids.length;
+}
+
+/** Nothing is left to show there: whoever looks at the tag's assets follows them to its new name. */
+function leaveTag(tag: string, newTag?: string): void {
+  const { type, id } = app.getActiveView();
+  if (type === "tag" && id === tag) app.setActiveView(newTag ? { type, id: newTag } : { type: "all", id: null });
 }
 
 /** The server compares tags in small letters and splits what it is asked for at commas, so its answer is only a start. */
