@@ -9,6 +9,8 @@ import { afterUse } from "./after-use.ts";
 /** Serves until the test ends, or the file's last one when it is called outside of a test; answers the address. */
 export async function serve(listener: RequestListener): Promise<string> {
   const server = createServer(listener);
+  // Else it may close a connection just when the next request is sent on it: on a busy machine seconds lie between two.
+  server.keepAliveTimeout = 0;
   await once(server.listen(0, "127.0.0.1"), "listening");
   afterUse(() => {
     server.close();

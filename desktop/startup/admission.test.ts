@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { serve } from "../../testing/served-app.ts";
 import { removeLeftoverStaging } from "../imports/staging-folder.ts";
@@ -12,8 +12,9 @@ const BUILD = { buildId: "a", version: "1.0.0", sourceSha256: "b", frontendSha25
 
 test("a port is free only when nobody listens", async () => {
   const { port } = new URL(await serve(() => {}));
-  await expect(assertPortFree(Number(port))).rejects.toThrow("DESKTOP_PORT_OCCUPIED");
-  await assertPortFree(1);
+  // On a busy machine a look may take longer than it is given.
+  await vi.waitFor(() => expect(assertPortFree(Number(port))).rejects.toThrow("DESKTOP_PORT_OCCUPIED"));
+  await vi.waitFor(() => assertPortFree(1));
 });
 
 test.each([{ PORT: "8080" }, { PLIVORA_HOST: "0.0.0.0" }, { PLIVORA_DEV_PAGE: "1" }])(

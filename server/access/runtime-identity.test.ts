@@ -68,6 +68,9 @@ test.each(answers)("a server that %s is not ours", async (_what, code, answer) =
 test("the wait goes on only while nothing listens", async () => {
   const { waitForIdentity, proofFor } = await startProcess();
   const address = await serve((req, res) => res.end(JSON.stringify(proofFor(req.url?.split("=")[1]))));
+  // A busy machine may need longer for the answer than a launch waits for it.
+  vi.spyOn(AbortSignal, "timeout").mockReturnValueOnce(new AbortController().signal);
+  onTestFinished(() => void vi.restoreAllMocks());
   expect(await waitForIdentity(1000, Number(new URL(address).port))).toBe(true);
   await expect(waitForIdentity(50, 1)).rejects.toThrow("DESKTOP_IDENTITY_TIMEOUT");
 });

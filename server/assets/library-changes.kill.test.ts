@@ -5,6 +5,7 @@ import type { Database } from "better-sqlite3";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { addAsset } from "../../testing/assets.ts";
 import { createLibraryFolder, createTestFolder, putFile } from "../../testing/folders.ts";
+import { findFreePort } from "../../testing/free-port.ts";
 import { killAtRandomMoments } from "../../testing/kill-harness.ts";
 import { libraryOptions, openTestLibrary } from "../../testing/library.ts";
 import { png } from "../../testing/samples.ts";
@@ -20,18 +21,11 @@ const LINES = 200;
 
 const START = `
   import { mkdirSync, readdirSync, writeFileSync, writeSync } from "node:fs";
-  import { createServer } from "node:net";
 
   console.log = console.warn = () => {};
   const { startServer } = await import("./dist/server/server.js");
-  const [, dataDir, seed, picture] = process.argv;
-  const port = await new Promise((done) => {
-    const probe = createServer().listen(0, "127.0.0.1", () => {
-      const { port } = probe.address();
-      probe.close(() => done(port));
-    });
-  });
-  const { address, stop } = await startServer({ port, dataDir, noAutoOpen: "1" });
+  const [, dataDir, port, seed, picture] = process.argv;
+  const { address, stop } = await startServer({ port: Number(port), dataDir, noAutoOpen: "1" });
 `;
 
 /** What the next start leaves is looked at, once its daily backup is whole. */
@@ -168,7 +162,7 @@ test("whatever is cut off, the next start finds whole assets, and nothing that b
   const log = vi.spyOn(console, "log").mockReturnValue();
   onTestFinished(() => log.mockRestore());
   await withLibrary((db) => addImports(db, "first"));
-  const args = [dataDir, process.env.PLIVORA_KILL_SEED ?? "1", png().toString("base64")];
+  const args = [dataDir, String(await findFreePort()), process.env.PLIVORA_KILL_SEED ?? "1", png().toString("base64")];
 
   await killAtRandomMoments({
     script: CHANGE_FOR_EVER,

@@ -1,7 +1,7 @@
 import { once } from "node:events";
 import { Agent, type IncomingMessage, request } from "node:http";
 import { json, text } from "node:stream/consumers";
-import { describe, expect, onTestFinished, test } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { Failure } from "../../common/failure.ts";
 import { serveRoutes } from "../../testing/served-app.ts";
 import { sentFile } from "./sent-file.ts";
@@ -51,6 +51,12 @@ describe("when a route gives up amid a file", () => {
       });
     });
 
+  /** The rest is taken for a second only, which a busy machine may need for an answer. */
+  beforeEach(() => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    return () => void vi.useRealTimers();
+  });
+
   test("its connection still serves the next request", async () => {
     const address = await refuse();
     const agent = new Agent({ keepAlive: true, maxSockets: 1 });
@@ -68,7 +74,9 @@ describe("when a route gives up amid a file", () => {
     onTestFinished(() => clearInterval(sending));
     const [answer] = (await once(upload, "response")) as [IncomingMessage];
     expect(answer.statusCode).toBe(507);
-    await once(answer.socket, "close");
+    const left = once(answer.socket, "close");
+    vi.advanceTimersByTime(1000);
+    await left;
   });
 });
 

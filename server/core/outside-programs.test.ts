@@ -1,7 +1,9 @@
 import { chmodSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import timers from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
+import { replaceCalls } from "../../testing/system-calls.ts";
 import { openWithSystem } from "./outside-programs.ts";
 
 afterEach(() => vi.unstubAllEnvs());
@@ -19,6 +21,7 @@ function createSystem(programs: Record<string, string>): string {
 
 test.runIf(process.platform === "linux")("a file that no program opens is told as a failure", async () => {
   createSystem({ "xdg-open": "exit 3" });
+  replaceCalls(timers, { setTimeout: () => new Promise(() => {}) }); // on a busy machine it may end later than it is given
   await expect(openWithSystem("/models/lamp.stl")).rejects.toThrow("There is no program to open it");
   await expect(openWithSystem("/models/lamp.3mf")).rejects.toThrow("There is no program to open it");
 });

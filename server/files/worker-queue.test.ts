@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
@@ -47,20 +48,30 @@ test("a thread that ends by itself costs no more than the job it had", async () 
 });
 
 test("the start of a thread takes nothing of a job's time, and goes on when nobody waits for that job", async () => {
+  const folder = createTestFolder();
+  const [starts, mayEnd] = ["starts", "may-end"].map((name) => join(folder, name)) as [string, string];
   const worker = `
+    const { appendFileSync, existsSync } = require("node:fs");
     const { parentPort } = require("node:worker_threads");
+    appendFileSync(${JSON.stringify(starts)}, "one ");
     let jobs = 0;
-    parentPort.on("message", (job) => setTimeout(() => parentPort.postMessage([job, ++jobs]), job === "start" ? 3000 : 0));`;
-  const { href } = pathToFileURL(putFile(join(createTestFolder(), "slow.js"), worker));
+    parentPort.on("message", function answer(job) {
+      if (job !== "start" || existsSync(${JSON.stringify(mayEnd)})) parentPort.postMessage([job, ++jobs]);
+      else setTimeout(answer, 10, job);
+    });`;
+  const { href } = pathToFileURL(putFile(join(folder, "slow.js"), worker));
   const enqueue = createWorkerQueue(href.replace(/\.js$/, ""), { firstJob: "start" });
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "performance"] });
+  onTestFinished(() => void vi.useRealTimers());
   let isWanted = true;
-  const left = enqueue("left", { isWanted: () => isWanted });
+  const left = enqueue("left", { timeoutMs: 2500, isWanted: () => isWanted });
   const next = enqueue("next", { timeoutMs: 2500 });
-  setTimeout(() => {
-    isWanted = false;
-  }, 500);
+  await vi.waitFor(() => readFileSync(starts));
+  isWanted = false;
+  vi.advanceTimersByTime(60_000);
+  putFile(mayEnd);
   await expect(left).rejects.toThrow();
-  expect(await next).toEqual(["next", 2]);
+  expect([await next, readFileSync(starts, "utf8")]).toEqual([["next", 2], "one "]);
 });
 
 test("a thread that starts slowly ends what it is doing when nobody waits for that any more, within limits", async () => {

@@ -29,8 +29,9 @@ beforeEach(() => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
 });
 
-afterEach(() => {
+afterEach(async () => {
   vi.useRealTimers();
+  for (let turn = 0; turn < 2; turn++) await nextTurn(); // the process has one loop only, which the next test needs at rest
 });
 
 test("the most urgent job comes first, then the oldest; those of plug-ins that aren't allowed wait", () => {
@@ -175,7 +176,6 @@ test("a normal end of the program doesn't count against the job under way", asyn
 
   finishAnalysis();
   await vi.waitFor(() => expect(readJob(job).status).toBe("done"));
-  await nextTurn();
 });
 
 test("jobs wait while they are postponed, and then they are done", async () => {

@@ -27,22 +27,18 @@ const OPEN_WINDOW = `
   setInterval(() => {}, 1000);
 `;
 
-test.runIf(process.platform === "linux")(
-  "no browser outlives the program, whenever that is killed",
-  async () => {
-    const userData = createTestFolder();
-    await killAtRandomMoments({
-      script: OPEN_WINDOW,
-      args: [userData],
-      longestMs: 1500,
-      check: async ({ wasKilled }) => {
-        expect(wasKilled).toBe(true);
-        await vi.waitFor(() => expect(countProcesses(userData)).toBe(0), 10_000);
-      },
-    });
-  },
-  60_000,
-);
+test.runIf(process.platform === "linux")("no browser outlives the program, whenever that is killed", async () => {
+  const userData = createTestFolder();
+  await killAtRandomMoments({
+    script: OPEN_WINDOW,
+    args: [userData],
+    longestMs: 1500,
+    check: async ({ wasKilled }) => {
+      expect(wasKilled).toBe(true);
+      await vi.waitFor(() => expect(countProcesses(userData)).toBe(0));
+    },
+  });
+});
 
 test.runIf(process.platform === "linux")(
   "a page gets a file with any name, also where no locale is set up for that",
@@ -56,7 +52,7 @@ test.runIf(process.platform === "linux")(
     const page = devTools.session(sessionId);
     const run = async (expression: string) => (await page.send("Runtime.evaluate", { expression })).result;
     const findField = () => run("document.querySelector('input')");
-    await vi.waitFor(async () => expect(await findField()).toHaveProperty("objectId"), 10_000);
+    await vi.waitFor(async () => expect(await findField()).toHaveProperty("objectId"));
     const { objectId } = await findField();
     const files = [putFile(join(createTestFolder(), "Größe.stl"), "solid")];
     await page.send("DOM.setFileInputFiles", { objectId, files });

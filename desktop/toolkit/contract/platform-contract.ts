@@ -17,7 +17,6 @@ interface PlatformUnderTest {
   stop(): Promise<void>;
 }
 
-const TIMEOUT_MS = 30_000;
 const POLICY = "default-src 'self'";
 
 const waitUntil = (condition: string) => `while (!(${condition})) await new Promise((done) => setTimeout(done, 10));`;
@@ -32,7 +31,7 @@ const untilLeft = (script: string) => `
 
 /** What every implementation must do, tried in one window until it closes. The folder is for whatever it keeps. */
 export function describePlatform(name: string, start: (folder: string) => Promise<PlatformUnderTest>): void {
-  describe(name, { timeout: TIMEOUT_MS }, () => {
+  describe(name, () => {
     const folder = mkdtempSync(join(realpathSync(tmpdir()), "plivora-platform-"));
     let site: ContractSite;
     let foreignSite: ContractSite;
@@ -45,12 +44,12 @@ export function describePlatform(name: string, start: (folder: string) => Promis
       setRules();
       setHandlers();
       window = await desk.platform.createWindow(windowOptions());
-    }, TIMEOUT_MS);
+    });
     afterAll(async () => {
       await desk?.stop();
       await Promise.all([site, foreignSite].map((each) => each?.stop()));
       rmSync(folder, { recursive: true, force: true });
-    }, TIMEOUT_MS);
+    });
 
     function windowOptions(): WindowOptions {
       const pageScript = join(folder, "script.js");
@@ -173,9 +172,9 @@ export function describePlatform(name: string, start: (folder: string) => Promis
       const outcome = await runInPage(`
         const state = async (name) => (await navigator.permissions.query({ name })).state;
         const opened = window.open("/another");
-        await new Promise((done) => setTimeout(done, 500));
-        return [await state("clipboard-write"), await state("geolocation"), await state("notifications"), !opened || opened.closed];`);
-      expect(outcome).toEqual(["granted", "denied", "denied", true]);
+        ${waitUntil("!opened || opened.closed")}
+        return [await state("clipboard-write"), await state("geolocation"), await state("notifications")];`);
+      expect(outcome).toEqual(["granted", "denied", "denied"]);
     });
 
     test("a dropped file tells its path, one that the page made has none", async () => {
@@ -253,7 +252,7 @@ export function describePlatform(name: string, start: (folder: string) => Promis
       const tellLater = 'addEventListener("beforeunload", () => setTimeout(desk.tell, 500, "note", "still there"));';
       await runInPage(`${work} ${tellLater} ${BE_TOUCHED}`);
       desk.reload(window);
-      await vi.waitFor(() => expect(notes).toContain("still there"), 10_000);
+      await vi.waitFor(() => expect(notes).toContain("still there"));
       desk.closeWindow(window);
       await vi.waitFor(() => expect(mayClose).toHaveBeenCalledTimes(3));
       expect(await window.hasWorkInHand()).toBe(true);
@@ -261,7 +260,7 @@ export function describePlatform(name: string, start: (folder: string) => Promis
 
       mayClose.mockReturnValue(true);
       desk.closeWindow(window);
-      await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce(), 10_000);
+      await vi.waitFor(() => expect(closed).toHaveBeenCalledOnce());
       expect(window.destroyed).toBe(true);
     });
 

@@ -6,6 +6,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { openAssetLibrary } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { processorSeconds } from "../../../testing/processor-time.ts";
 import { replaceCalls } from "../../../testing/system-calls.ts";
 import type { ModelRow } from "../../db/asset-record.ts";
 import { purgeAssets } from "../trash/asset-purge.ts";
@@ -235,17 +236,15 @@ test("a reorganised library is found again while requests are answered", async (
   const countFound = db.prepare("SELECT COUNT(*) FROM models WHERE sync_state = 'reanchored'").pluck();
 
   const stop = initReanchorEngine(library);
-  const start = performance.now();
-  let lastTurn = start;
-  let longestWait = 0;
-  while (countFound.get() !== ids.length) {
-    await nextTurn();
-    longestWait = Math.max(longestWait, performance.now() - lastTurn);
-    lastTurn = performance.now();
-  }
+  let mostWorkInTurn = 0;
+  const work = await processorSeconds(async () => {
+    while (countFound.get() !== ids.length) {
+      mostWorkInTurn = Math.max(mostWorkInTurn, await processorSeconds(nextTurn));
+    }
+  });
   stop();
   // A search that keeps the event loop to itself makes everybody wait for nearly all of it.
-  expect(longestWait).toBeLessThan((lastTurn - start) / 2);
+  expect(mostWorkInTurn).toBeLessThan(work / 2);
 });
 
 /** Has the disk take its time for these paths. Answers how often others had their turn meanwhile; they use the first. */

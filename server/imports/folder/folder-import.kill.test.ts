@@ -1,12 +1,10 @@
 import { execFileSync } from "node:child_process";
-import { once } from "node:events";
 import { readdirSync, readFileSync } from "node:fs";
-import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, test } from "vitest";
 import { createTestFolder, putOldFile } from "../../../testing/folders.ts";
+import { findFreePort } from "../../../testing/free-port.ts";
 import { killAtRandomMoments } from "../../../testing/kill-harness.ts";
 
 const PROJECTS = 60;
@@ -76,11 +74,3 @@ test("a killed import leaves whole assets only, and importing again brings the r
     expect(contents).toEqual(isProject ? Array(3).fill(name.replace("Project ", "") + CONTENT) : [name + CONTENT]);
   }
 }, 600_000);
-
-async function findFreePort(): Promise<number> {
-  const server = createServer();
-  await once(server.listen(0, "127.0.0.1"), "listening");
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  return port;
-}

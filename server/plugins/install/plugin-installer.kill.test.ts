@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { afterUse } from "../../../testing/after-use.ts";
 import { setEnvironment } from "../../../testing/environment.ts";
 import { createTestFolder } from "../../../testing/folders.ts";
+import { findFreePort } from "../../../testing/free-port.ts";
 import { killAtRandomMoments } from "../../../testing/kill-harness.ts";
 import { libraryOptions } from "../../../testing/library.ts";
 import { createSigningKey, writePluginZip } from "../../../testing/plugin-package.ts";
@@ -15,18 +16,11 @@ import { finishPluginChanges } from "./installer-folders.ts";
 /** Replaces one version of a plug-in with the other for ever, and installs and removes another one in between. */
 const INSTALL_FOR_EVER = `
   import { writeSync } from "node:fs";
-  import { createServer } from "node:net";
 
   console.log = () => {};
   const { startServer } = await import("./dist/server/server.js");
-  const [, dataDir, other, ...versions] = process.argv;
-  const port = await new Promise((done) => {
-    const probe = createServer().listen(0, "127.0.0.1", () => {
-      const { port } = probe.address();
-      probe.close(() => done(port));
-    });
-  });
-  const { address } = await startServer({ port, dataDir, noAutoOpen: "1" });
+  const [, dataDir, port, other, ...versions] = process.argv;
+  const { address } = await startServer({ port: Number(port), dataDir, noAutoOpen: "1" });
   const ask = async (method, path, body) => {
     const headers = { "Content-Type": "application/json" };
     const response = await fetch(address + path, { method, headers, body: JSON.stringify(body) });
@@ -53,7 +47,7 @@ test("after a kill, the next start has the old version of a plug-in or the new o
   const versions = ["1.0.0", "2.0.0"].map((version) => pack({ version }));
   await killAtRandomMoments({
     script: INSTALL_FOR_EVER,
-    args: [dataDir, pack({ id: "other" }), ...versions],
+    args: [dataDir, String(await findFreePort()), pack({ id: "other" }), ...versions],
     longestMs: 1000,
     async check({ round, wasKilled }) {
       expect(wasKilled).toBe(true);

@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { createLibraryFolder } from "../../../testing/folders.ts";
+import { findFreePort } from "../../../testing/free-port.ts";
 import { killAtRandomMoments } from "../../../testing/kill-harness.ts";
 import { libraryOptions } from "../../../testing/library.ts";
 import { putPackage } from "../../../testing/product-package.ts";
@@ -14,18 +15,11 @@ import { removeStagedPackages } from "./package-staging.ts";
 /** Imports one package for ever, three at a time and both ways. */
 const IMPORT_FOR_EVER = `
   import { readFileSync, writeSync } from "node:fs";
-  import { createServer } from "node:net";
 
   console.log = () => {};
   const { startServer } = await import("./dist/server/server.js");
-  const [, dataDir, packagePath] = process.argv;
-  const port = await new Promise((done) => {
-    const probe = createServer().listen(0, "127.0.0.1", () => {
-      const { port } = probe.address();
-      probe.close(() => done(port));
-    });
-  });
-  const { address } = await startServer({ port, dataDir, noAutoOpen: "1" });
+  const [, dataDir, port, packagePath] = process.argv;
+  const { address } = await startServer({ port: Number(port), dataDir, noAutoOpen: "1" });
   const pack = readFileSync(packagePath);
   const duplicateDecisions = { "productpack:package": "keep_both" };
   const ask = async (path, type, body) => {
@@ -53,7 +47,7 @@ test("after a kill, the next start has whole products, and nothing of those that
   let before = 0;
   await killAtRandomMoments({
     script: IMPORT_FOR_EVER,
-    args: [dataDir, putPackage({ files })],
+    args: [dataDir, String(await findFreePort()), putPackage({ files })],
     longestMs: 1000,
     async check({ wasKilled }) {
       expect(wasKilled).toBe(true);

@@ -1,6 +1,15 @@
-import { appendFileSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
 import { addAsset } from "../../../testing/assets.ts";
 import { putFile, putOldFile } from "../../../testing/folders.ts";
@@ -83,8 +92,13 @@ test("a saved version waits for a file that another program is writing", async (
   const { db, ask, DIRS } = await startArranging();
   addAsset(db, { id: "busy", files: [{ name: "a.gcode", localName: "a.gcode", downloaded: true }] });
   const path = putFile(join(DIRS.downloads, "a.gcode"), "first half, ");
+  const now = vi.spyOn(Date, "now").mockReturnValue(statSync(path).mtimeMs); // it doesn't go on by itself
+  onTestFinished(() => now.mockRestore());
   const saving = ask("POST /api/models/versions/busy");
-  setTimeout(() => appendFileSync(path, "second half"), 100);
+  setTimeout(() => {
+    appendFileSync(path, "second half");
+    now.mockReturnValue(statSync(path).mtimeMs + 60_000);
+  }, 100);
   expect((await saving).status).toBe(200);
   const versions = join(DIRS.downloads, "versions");
   expect(readFileSync(join(versions, readdirSync(versions)[0]!, "a.gcode"), "utf8")).toBe("first half, second half");

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { openTestLibrary } from "../../../testing/library.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
@@ -26,8 +26,10 @@ test("an assistant counts as connected for 90 seconds after its last message", a
   db.exec(
     "CREATE TABLE mcp_heartbeat (id INTEGER PRIMARY KEY, lastSeenAt TEXT); INSERT INTO mcp_heartbeat VALUES (1, '')",
   );
+  vi.useFakeTimers({ toFake: ["Date"] }); // it doesn't go on by itself
+  onTestFinished(() => void vi.useRealTimers());
   for (const [seconds, connected] of [
-    [85, true],
+    [89, true],
     [91, false],
   ] as const) {
     const lastSeenAt = new Date(Date.now() - seconds * 1000).toISOString();

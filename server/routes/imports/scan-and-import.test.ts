@@ -561,7 +561,12 @@ for (const { when, cancelAt, imported, collections } of cancellations) {
     });
     const { db, DIRS, folder, importRunStore, events, put, post, waitForEnd, listAssets } = imports;
     for (const name of ["a.stl", "b.stl", "c.stl", "d.unknown"]) put(name);
-    if (cancelAt === 2) utimesSync(join(folder, "a.stl"), new Date(), new Date());
+    if (cancelAt === 2) {
+      const now = Date.now();
+      vi.spyOn(Date, "now").mockReturnValue(now); // it doesn't go on by itself
+      onTestFinished(() => void vi.restoreAllMocks());
+      utimesSync(join(folder, "a.stl"), now / 1000, now / 1000);
+    }
     const { jobId } = (await post()).body;
     if (cancelAt === 0) imports.folderImportJobs.cancel(jobId);
     const job = await waitForEnd(jobId);

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { openAssetLibrary } from "../../../testing/asset-library.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
+import { processorSeconds } from "../../../testing/processor-time.ts";
 import { zip } from "../../../testing/samples.ts";
 import { serveRoutes } from "../../../testing/served-app.ts";
 import type { MeshPart, MeshPartsPayload } from "../../formats/mesh-parts.ts";
@@ -103,10 +104,7 @@ test("a FreeCAD document shows its objects, and not the steps of their making", 
   expect(await partsOf({ "Document.xml": "<Objects", ...shapes })).toEqual([...objects, "Step"]);
 });
 
-/** What reads solids takes seconds to start. Had it to start anew for each file, this time would run out. */
-const ONE_START = { timeout: 60_000 };
-
-test("solids that can't be read are refused, and the next ones are shown as ever", ONE_START, async () => {
+test("solids that can't be read are refused, and the next ones are shown as ever", async () => {
   const { ask, askForMeshes, put } = await serveLibrary();
   put("before.step", solid("triangle.step"));
   const mesh = await askForMeshes("cad-mesh", "before.step");
@@ -129,12 +127,15 @@ test("solids that can't be read are refused, and the next ones are shown as ever
     const answer = await ask("cad-mesh", path);
     expect([path, answer.status, await answer.json()]).toEqual([path, status, { error }]);
   }
-  // Each upsets the reader's memory.
+  // Each upsets the reader's memory. It takes seconds to start, and would need more than a minute to do so for each.
   const upsetting = solid("triangle.step").toString().replaceAll("PLANE", "LINE");
-  for (let number = 0; number < 40; number++) {
-    put(`${number}.step`, upsetting);
-    expect((await ask("cad-mesh", `${number}.step`)).status).toBe(500);
-  }
+  const work = await processorSeconds(async () => {
+    for (let number = 0; number < 40; number++) {
+      put(`${number}.step`, upsetting);
+      expect((await ask("cad-mesh", `${number}.step`)).status).toBe(500);
+    }
+  });
+  expect(work).toBeLessThan(30);
   put("after.step", solid("triangle.step"));
   expect(await askForMeshes("cad-mesh", "after.step")).toEqual(mesh);
 });

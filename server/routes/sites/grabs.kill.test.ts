@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { createLibraryFolder } from "../../../testing/folders.ts";
+import { findFreePort } from "../../../testing/free-port.ts";
 import { killAtRandomMoments } from "../../../testing/kill-harness.ts";
 import { libraryOptions } from "../../../testing/library.ts";
 import { openOutsideWorld } from "../../../testing/outside-world.ts";
@@ -15,18 +16,11 @@ const PIECES = 10;
 const CONTENT = "a piece of a model\n".repeat(PIECES);
 
 const START = `
-  import { createServer } from "node:net";
-
   console.log = console.warn = () => {};
   const { startServer } = await import("./dist/server/server.js");
-  const port = await new Promise((done) => {
-    const probe = createServer().listen(0, "127.0.0.1", () => {
-      const { port } = probe.address();
-      probe.close(() => done(port));
-    });
-  });
+  const [, dataDir, port] = process.argv;
   const encryption = { isEncryptionAvailable: () => true, encryptString: Buffer.from, decryptString: String };
-  const { address, stop } = await startServer({ port, dataDir: process.argv[1], noAutoOpen: "1", encryption });
+  const { address, stop } = await startServer({ port: Number(port), dataDir, noAutoOpen: "1", encryption });
   const ask = async (path, body) => {
     const headers = { "Content-Type": "application/json" };
     return (await fetch(address + path, { method: "POST", headers, body: JSON.stringify(body) })).json();
@@ -79,13 +73,14 @@ test("a server that ends in the middle of a grab leaves whole models, and nothin
   bambu.get("/v1/iot-service/api/user/profile/1", (_req, res) => void res.json({ url: listed[0]!.download_url }));
 
   const { dataDir, dirs } = createLibraryFolder();
+  const args = [dataDir, String(await findFreePort())];
   await killAtRandomMoments({
     script: GRAB_FOR_EVER,
-    args: [dataDir],
+    args,
     longestMs: 3000,
     async check({ output }) {
       expect(output).not.toMatch(/^failed/m);
-      execFileSync(process.execPath, ["--eval", START_AND_END, "--", dataDir]);
+      execFileSync(process.execPath, ["--eval", START_AND_END, "--", ...args]);
       const db = await openLibrary(libraryOptions(dataDir));
       const assets = db
         .prepare<[], ModelRow>("SELECT * FROM models")
