@@ -12,30 +12,33 @@ const platform = `${process.platform}-${process.arch}-node${process.versions.mod
 /** They tell what was installed last. */
 const PACKAGES = "node_modules/.installed";
 const SQLITE = "node_modules/better-sqlite3/build/.platform";
+/** npm's own list of what lies there, which it writes last. */
+const NPM_LIST = "node_modules/.package-lock.json";
 
 /** A new Node.js needs only SQLite anew: without a network, `npm ci` would take away what the former one runs with. */
 export async function install() {
-  await unlessDone(PACKAGES, packagesKey, () =>
+  await unlessDone(PACKAGES, packagesKey, async () => {
+    await rm(NPM_LIST, { force: true });
     // it goes on installing when asked to stop, and the next start would meet it there
-    npm(["ci", "--ignore-scripts", "--prefer-offline", "--no-audit", "--no-fund"], { mustBeKilled: true }),
-  );
+    await npm(["ci", "--ignore-scripts", "--prefer-offline", "--no-audit", "--no-fund"], { mustBeKilled: true });
+  });
   await unlessDone(SQLITE, () => platform, placeSqlite);
 }
 
 /** Whether nothing has to be installed. */
 export const isInstalled = () => readKey(PACKAGES) === packagesKey() && readKey(SQLITE) === platform;
 
-/** Also changes when somebody has added or removed packages by hand: npm keeps a list of those that lie there. */
+/** Also changes when somebody has added or removed packages by hand. */
 function packagesKey() {
   const hash = createHash("sha256").update(`${process.platform}-${process.arch}`);
-  for (const file of ["package-lock.json", "node_modules/.package-lock.json"]) hash.update(readKey(file));
+  for (const file of ["package-lock.json", NPM_LIST]) hash.update(readKey(file));
   return hash.digest("hex");
 }
 
 /** The one native package that is downloaded or compiled (about a minute); its binary is kept per user for the next install. */
 async function placeSqlite() {
   const { version } = JSON.parse(readFileSync("node_modules/better-sqlite3/package.json", "utf8"));
-  const caches = process.env.LOCALAPPDATA ?? process.env.XDG_CACHE_HOME ?? join(homedir(), ".cache");
+  const caches = process.env.LOCALAPPDATA || process.env.XDG_CACHE_HOME || join(homedir(), ".cache");
   const cache = join(caches, "plivora-build");
   const kept = join(cache, `better-sqlite3-${version}-${platform}.node`);
   const built = "node_modules/better-sqlite3/build/Release/better_sqlite3.node";
@@ -70,6 +73,8 @@ async function npm(args, options) {
   const whole = [...args, ...DESPITE_SETTINGS];
   try {
     await (cli ? run(process.execPath, [cli, ...whole], options) : run("npm", whole, options));
+    // npm 10 also ends without an error when it has lost the network.
+    if (!existsSync(NPM_LIST)) throw Object.assign(new Error("npm ended too early"), { exitCode: 1 });
   } catch (failure) {
     console.error(
       inOurLanguage(
@@ -82,4 +87,11 @@ async function npm(args, options) {
 }
 
 /** The user's own settings of npm may leave out what the program needs, or put it elsewhere. */
-const DESPITE_SETTINGS = ["--include=dev", "--include=optional", "--no-global", "--bin-links", "--no-engine-strict"];
+const DESPITE_SETTINGS = [
+  "--include=dev",
+  "--include=optional",
+  "--no-global",
+  "--bin-links",
+  "--no-engine-strict",
+  "--install-strategy=hoisted",
+];
