@@ -3,6 +3,7 @@ import { join } from "node:path";
 import Database from "better-sqlite3";
 import { expect, test } from "vitest";
 import { threeMf } from "../testing/samples.ts";
+import { untilTold } from "./notice.ts";
 import { startPlivora } from "./plivora.ts";
 import { runProgram } from "./running-program.ts";
 
@@ -62,7 +63,7 @@ test("a 3MF file is analysed again, and the panel shows when that is done", asyn
   expect(await state()).toContain("AnalysisFailed");
 
   await page.getByRole("button", { name: "Analyze" }).click();
-  await page.getByText("Added to analysis queue").waitFor();
+  await untilTold(page, "Added to analysis queue");
   await expect.poll(state, { timeout: 300_000 }).toContain("AnalysisDone");
   expect(problems).toEqual([]);
 });

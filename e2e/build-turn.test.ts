@@ -70,7 +70,7 @@ test("a start knows whether a program runs from its folder, however the last one
   await next.nextLine();
   ending.kill();
   await once(ending, "close");
-  await expect.poll(ask, { timeout: 30_000 }).toBe("true");
+  await expect.poll(ask).toBe("true");
   next.kill();
   await once(next, "close");
 });

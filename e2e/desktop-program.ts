@@ -45,7 +45,7 @@ export async function launchWindow(port: number, userData: string, options?: Lau
 /** Until its browser has gone, too. */
 export async function killWindow(program: ChildProcess, userData: string): Promise<void> {
   program.kill("SIGKILL");
-  await vi.waitFor(() => expect(processesOf(userData)).toBe(0), 5000);
+  await vi.waitFor(() => expect(processesOf(userData)).toBe(0));
 }
 
 const processesOf = (userData: string) => spawnSync("ps", ["-eo", "args"]).stdout.toString().split(userData).length - 1;

@@ -146,13 +146,13 @@ test("a closed window waits in the tray and ends from there, but shows first wha
     await expect.poll(isShown).toBe(true);
     return { process, ended };
   };
-  const hide = () =>
-    expect
-      .poll(() => {
-        spawnSync("xdotool", ["key", "alt+F4"]);
-        return isShown();
-      })
-      .toBe(false);
+  /** Once, when the window has the keyboard: a further press could close it after it was shown again. */
+  const pressClose = () =>
+    spawnSync("xdotool", "search --onlyvisible --class Plivora windowactivate --sync key alt+F4".split(" "));
+  const hide = async () => {
+    pressClose();
+    await expect.poll(isShown).toBe(false);
+  };
 
   const first = await start();
   expect(await hasTray(first.process)).toBe(false);
@@ -172,7 +172,7 @@ test("a closed window waits in the tray and ends from there, but shows first wha
 
   panel.close();
   const second = await start();
-  spawnSync("xdotool", ["key", "alt+F4"]);
+  pressClose();
   expect((await second.ended).exitCode).toBe(0);
 });
 

@@ -5,6 +5,7 @@ import { afterAll, expect, test } from "vitest";
 import { putFile } from "../testing/folders.ts";
 import { packProduct } from "../testing/product-package.ts";
 import { binaryStl, png, tetrahedron } from "../testing/samples.ts";
+import { untilTold } from "./notice.ts";
 import { runProgram } from "./running-program.ts";
 
 const PROJECTS = 40;
@@ -34,7 +35,7 @@ test("a folder comes in by its path, though the page is loaded anew meanwhile, a
   await page.getByRole("button", { name: "View", exact: true }).click();
   await page.getByRole("button", { name: "Undo Added Assets" }).click();
   await page.locator("#dlg-box").getByRole("button", { name: "Undo Added Assets" }).click();
-  await page.getByText(`Undid ${PROJECTS} added assets`).waitFor();
+  await untilTold(page, `Undid ${PROJECTS} added assets`);
   await expect.poll(() => page.textContent("#library-result-count")).toBe("0 results");
   expect(problems).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeEach, expect, test } from "vitest";
+import { untilTold } from "./notice.ts";
 import { runProgram } from "./running-program.ts";
 
 const ASSETS = 520;
@@ -28,8 +29,9 @@ test("the end of the list brings the rest, and a refresh takes the reader nowher
   await expect.poll(namesAtTheEnd).toContain("Asset 1");
   await card("Asset 1").focus();
   const before = await scrolledPx();
+  const answer = page.waitForResponse(/api\/models\?/);
   await page.evaluate(() => window.dispatchEvent(new Event("qv:refresh-library")));
-  await page.waitForResponse(/api\/models\?/);
+  await answer;
   await page.waitForTimeout(100);
   expect(await scrolledPx()).toBe(before);
   expect(await page.evaluate(() => document.activeElement?.getAttribute("aria-label"))).toBe("Asset 1");
@@ -94,7 +96,7 @@ test("by keyboard, a card far down leads into its details and gets the focus bac
 
 test("cards are dragged into projects, into the trash, and into an order of one's own", async () => {
   await card("Asset 519").dragTo(page.getByRole("button", { name: "Workshop" }));
-  await page.getByText('Moved into "Workshop"').waitFor();
+  await untilTold(page, 'Moved into "Workshop"');
   await card("Asset 520").dragTo(page.locator('.sb-item[data-key="trash"]'));
   await expect.poll(async () => (await names())[0]).toBe("Asset 519");
 

@@ -39,4 +39,4 @@ test("ticked designs appear in the library with all that belongs to them, and on
   expect((await ask<{ total: number }>("/api/models")).total).toBe(2);
   await close();
   await logOut();
-}, 240_000);
+});

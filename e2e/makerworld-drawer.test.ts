@@ -61,4 +61,4 @@ test("with the keyboard alone one signs in by a code and finds designs with cove
   expect(readable.filter((path) => readFileSync(path).includes(token!))).toEqual([]);
   await logOut();
   await closeScreen();
-}, 240_000);
+});

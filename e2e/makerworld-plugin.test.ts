@@ -17,7 +17,7 @@ test("users get a window with MakerWorld, in which other programs search, too, a
   const start = async () => {
     const program = await launchWindow(port, userData, { env: { RUN_AS_SHIPPED: "1" } });
     const isActive = () => runInWindow(program, "return window.__makerworldPluginActive");
-    await vi.waitFor(async () => expect(await isActive()).toBe(true), 30_000);
+    await vi.waitFor(async () => expect(await isActive()).toBe(true));
     return program;
   };
   let program = await start();
@@ -42,7 +42,7 @@ test("users get a window with MakerWorld, in which other programs search, too, a
     document.querySelector("#mwp-pw").value = "${MAKERWORLD_PASSWORD}";
     document.querySelector("#mwp-q").value = "dragon"`);
   await hands.click("#mwp-login-submit");
-  await vi.waitFor(async () => expect(await textOf("#mwp-gl-email")).toBe("ada@example.org"), 30_000);
+  await vi.waitFor(async () => expect(await textOf("#mwp-gl-email")).toBe("ada@example.org"));
   const found = await callTool("search", { query: "dragon", limit: 2 });
   expect(found).toMatchObject({ result: { list: [{ title: "Dragon 1" }, { title: "Dragon 2" }], total: 125 } });
 
@@ -51,11 +51,11 @@ test("users get a window with MakerWorld, in which other programs search, too, a
   await hands.click(".mwp-card-dl");
   await hands.click("#mwp-recovery-website");
   const page = "https://makerworld.com/en/models/1001";
-  await vi.waitFor(() => expect(outside.requests.map(({ url }) => url)).toContain(page), 30_000);
+  await vi.waitFor(() => expect(outside.requests.map(({ url }) => url)).toContain(page));
   await hands.click("#mwp-header-btn");
   await hands.click("#mwp-recovery-retry");
   const list = `return (await (await fetch("/api/models")).json()).models.map(({ name }) => name)`;
-  await vi.waitFor(async () => expect(await run(list)).toEqual(["Dragon 1"]), 30_000);
+  await vi.waitFor(async () => expect(await run(list)).toEqual(["Dragon 1"]));
   await killWindow(program, userData);
 
   program = await start();
@@ -63,4 +63,4 @@ test("users get a window with MakerWorld, in which other programs search, too, a
   await killWindow(program, userData);
   await logOut();
   await closeScreen();
-}, 240_000);
+});

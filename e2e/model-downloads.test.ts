@@ -62,7 +62,7 @@ test("one click on a download brings the model into the library, once and whole"
     const [page, file] = [`page/${path}`, path.replace("-", "/")];
     const [pagesBefore, filesBefore] = [timesAsked(page), timesAsked(file)];
     await hands.visit(`${SITE}/${page}`);
-    await vi.waitFor(() => expect(timesAsked(page)).toBeGreaterThan(pagesBefore), 30_000);
+    await vi.waitFor(() => expect(timesAsked(page)).toBeGreaterThan(pagesBefore));
     await vi.waitFor(async () => {
       await hands.click("#qb-content", [200, 200]);
       expect(timesAsked(file)).toBeGreaterThan(filesBefore);
@@ -71,24 +71,24 @@ test("one click on a download brings the model into the library, once and whole"
 
   await hands.click("#privacy-notice button");
   await download("get-0");
-  await vi.waitFor(async () => expect(await names()).toEqual(["star"]), 30_000);
+  await vi.waitFor(async () => expect(await names()).toEqual(["star"]));
   const [star] = await list();
   expect(star).toMatchObject({ sourceUrl: `${SITE}/get/0` });
   expect(readFileSync(join(userData, "covers", star!.cover!))).toEqual(png(300, 300));
   await download("get-1");
-  await vi.waitFor(async () => expect(await names()).toEqual(["set", "star"]), 30_000);
+  await vi.waitFor(async () => expect(await names()).toEqual(["set", "star"]));
   await download("get-2");
-  await vi.waitFor(async () => expect(await list()).toHaveLength(3), 30_000);
+  await vi.waitFor(async () => expect(await list()).toHaveLength(3));
   expect((await names())[0]).toMatch(/^Größe 50% _龙_ 🐉 token#1 模型/);
   await download("get-0");
   const receipts = () => runInWindow(program, `return document.querySelector("#browser-download-receipts").innerText`);
-  await vi.waitFor(async () => expect(await receipts()).toContain("already exists"), 30_000);
+  await vi.waitFor(async () => expect(await receipts()).toContain("already exists"));
   expect(await list()).toHaveLength(3);
 
   await download("broken");
-  await vi.waitFor(async () => expect(await bubble()).toContain("Download interrupted."), 30_000);
+  await vi.waitFor(async () => expect(await bubble()).toContain("Download interrupted."));
   await download("endless");
-  await vi.waitFor(async () => expect(await bubble()).toContain("endless.stl"), 30_000);
+  await vi.waitFor(async () => expect(await bubble()).toContain("endless.stl"));
   await killWindow(program, userData);
 
   program = await launchWindow(port, userData);
@@ -97,8 +97,8 @@ test("one click on a download brings the model into the library, once and whole"
   const stored = readdirSync(join(userData, "downloads"));
   expect(stored.filter((name) => /endless|broken|\.part$/.test(name))).toEqual([]);
   await hands.visit(`${SITE}/page/get-0`);
-  await vi.waitFor(() => expect(readdirSync(join(userData, "incoming"))).toEqual([]), 30_000);
+  await vi.waitFor(() => expect(readdirSync(join(userData, "incoming"))).toEqual([]));
   expect(existsSync(join(userData, "downloads", "star.stl"))).toBe(true);
   await killWindow(program, userData);
   expect(outside.requests.filter(({ url }) => !url.startsWith(SITE))).toEqual([]);
-}, 240_000);
+});

@@ -88,4 +88,4 @@ test("a model site works in a tab, gives way to dialogs, and knows its visitor a
   await killWindow(again, userData);
   // Neither the window's browser nor that of the tabs has spoken with anybody by itself.
   expect(outside.requests.filter(({ url }) => new URL(url).hostname !== HOST)).toEqual([]);
-}, 900_000);
+});

@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { createTestFolder, putFile } from "../testing/folders.ts";
 import { zip } from "../testing/samples.ts";
 import { startPlivora } from "./plivora.ts";
@@ -36,10 +36,7 @@ test("what the user has imported stays as it was, whatever happens to the librar
       storageMode,
       groupingStrategy: "file_per_asset",
     });
-    await vi.waitFor(
-      async () => expect(await ask(`/api/import-runs/${planId}`)).toMatchObject({ status: "completed" }),
-      30_000,
-    );
+    await expect.poll(() => ask(`/api/import-runs/${planId}`)).toMatchObject({ status: "completed" });
     return planId;
   };
   const listIds = async () => (await ask("/api/models")).models.map(({ id }: { id: string }) => id);

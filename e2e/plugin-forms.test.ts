@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { setEnvironment } from "../testing/environment.ts";
 import { createTestFolder, putFile } from "../testing/folders.ts";
 import { openBuiltInPlugins } from "./built-in-plugins.ts";
+import { untilTold } from "./notice.ts";
 
 const PLUGINS = ["blend-to-glb", "f3d-to-step", "ocr-image-translator", "seo-optimizer", "watermark-processor"];
 
@@ -37,7 +38,7 @@ test("the menu of an asset makes a GLB file of its Blender project", async () =>
   const convert = async (entry: string, notice: string) => {
     await card.click({ button: "right" });
     await page.getByText(entry).click();
-    await page.getByRole("status").getByText(notice).waitFor();
+    await untilTold(page, notice);
   };
   await convert("Convert to STEP (Fusion 360)", "This asset has no .f3d file");
   await convert("Convert to GLB (Blender)", "Conversion done — GLB file added");
@@ -66,7 +67,7 @@ test("a form covers the page, and its task puts a watermark on a picture", async
   await form.getByLabel("Opacity").fill("100");
   await form.getByLabel("Text color").fill("#ff0000");
   await form.getByRole("button", { name: "Create watermark task" }).click();
-  await page.getByRole("status").getByText("Watermark task created").waitFor();
+  await untilTold(page, "Watermark task created");
   await form.waitFor({ state: "detached" });
 
   const marked = join(program.userData, "downloads/watermarked/vase_watermarked.png");

@@ -150,6 +150,7 @@ test("a plug-in adds to the page and changes the library, in the sandbox only th
   await restart("tidier");
   await choose("openCmdPalette()", "Tidy up");
   await untilTagged("Dragon", ["caged", "tidier"]);
+  await expect.poll(() => runInWindow(program, `return document.querySelector(".asset-card") !== null`)).toBe(true);
   const rightClick = `new MouseEvent("contextmenu", { bubbles: true })`;
   await choose(`document.querySelector(".asset-card").dispatchEvent(${rightClick})`, "Tidy all");
   await expect.poll(() => stored("tidier", "runs")).toBe(2);

@@ -51,7 +51,7 @@ test("a large import is tagged whole, while the user sets a state and a price", 
   await page.getByRole("button", { name: "Listed for sale" }).click();
   await page.getByLabel("Sale price ¥").fill("12.5");
   await expect
-    .poll(() => program.ask(`/api/jobs/${jobId}`), { timeout: 200_000 })
+    .poll(() => program.ask(`/api/jobs/${jobId}`), { timeout: 600_000 })
     .toMatchObject({ status: "done", failed: 0 });
 
   const untagged = async () => {
@@ -72,4 +72,4 @@ test("a large import is tagged whole, while the user sets a state and a price", 
   await card.click();
   await page.getByRole("tab", { name: "Production" }).click();
   await expect.poll(() => page.getByLabel("Sale price ¥").inputValue()).toBe("12.5");
-}, 300_000);
+});

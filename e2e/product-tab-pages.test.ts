@@ -83,8 +83,9 @@ test("a click on the button over a picture collects its product, and the shop's 
   expect(await button.count()).toBe(1);
   await site.getByRole("img", { name: "Vase" }).hover();
   await expect.poll(() => button.evaluate((element) => getComputedStyle(element).opacity)).toBe("1");
+  const isQueued = site.waitForFunction(() => document.body.textContent.includes("Added to collection"));
   await button.click();
-  await site.getByText("Added to collection").waitFor();
+  await isQueued; // it says so for a moment only
   await site.getByText("Collect this product").waitFor();
   await expect
     .poll(() => findProduct("Vase 7"))

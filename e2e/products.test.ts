@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
+import { untilTold } from "./notice.ts";
 import { runProgram } from "./running-program.ts";
 
 /** A picture of one pixel; what follows its end makes it another one. */
@@ -31,7 +32,6 @@ async function readProduct(id: string): Promise<any> {
 
 const field = (page: Page, name: string) => page.getByRole("textbox", { name });
 const save = (page: Page, what: string) => page.getByRole("button", { name: `Save ${what}` }).click();
-const toast = (page: Page, text: string) => page.locator("#app-toast", { hasText: text }).waitFor();
 
 async function openProduct(title: string, tab: string) {
   const { page, problems } = await program.openWindow();
@@ -54,17 +54,17 @@ test("a model and two pictures become a product with fields, roles and variants"
   await page.getByRole("tab", { name: "Assets" }).click();
   await page.getByLabel("back.png").last().selectOption({ label: "White-background image" });
   await save(page, "image roles");
-  await toast(page, "Image roles saved");
+  await untilTold(page, "Image roles saved");
   await page.getByRole("tab", { name: "Product data" }).click();
   await field(page, "Brand").fill("Moonworks");
   await save(page, "fields");
-  await toast(page, "Product fields saved");
+  await untilTold(page, "Product fields saved");
   await page.getByRole("button", { name: "Add variant" }).click();
   await page.keyboard.type("Small");
   await page.locator("[data-variant-field=price]").click();
   await page.keyboard.type("44,50");
   await save(page, "variants");
-  await toast(page, "Variants saved");
+  await untilTold(page, "Variants saved");
 
   const product = await readProduct((await card.getAttribute("data-asset-id"))!);
   expect(product).toMatchObject({
@@ -91,12 +91,12 @@ test("of 10,000 variants one is removed, and the window that hasn't seen that ca
   const row = page.locator(".variant", { has: page.locator('legend:text-is("Variant 5001")') });
   await row.getByRole("button").click();
   await save(page, "variants");
-  await toast(page, "Variants saved");
+  await untilTold(page, "Variants saved");
   const remaining = variants.filter(({ sku }) => sku !== "S5000");
   expect((await readProduct(id)).variants).toEqual(remaining);
 
   await save(other, "fields");
-  await toast(other, "Another editor has changed this product");
+  await untilTold(other, "Another editor has changed this product");
   expect(await field(other, "Brand").inputValue()).toBe("Other");
   expect(await readProduct(id)).toMatchObject({ variants: { length: 9_999 } });
   expect((await readProduct(id)).brand).toBeUndefined();
@@ -112,7 +112,7 @@ test("a product that is only looked at follows what another window saves", async
   await expect.poll(() => field(other, "Brand").inputValue()).toBe("Moonworks");
   await field(other, "Currency").fill("EUR");
   await save(other, "fields");
-  await toast(other, "Product fields saved");
+  await untilTold(other, "Product fields saved");
   await expect.poll(() => field(page, "Currency").inputValue()).toBe("EUR");
 });
 
@@ -130,7 +130,7 @@ test("what is typed while something is saved or added stays, and waits to be sav
     await expect.poll(() => held.length).toBe(1);
     await field(page, "Brand").fill(brand);
     held.pop()!();
-    await toast(page, notice);
+    await untilTold(page, notice);
     expect(await field(page, "Brand").inputValue()).toBe(brand);
     expect(await page.getByRole("status").getByText("Unsaved").count()).toBe(1);
   };

@@ -52,11 +52,12 @@ const look = () =>
     return { first: seen[0]?.textContent, last: seen.at(-1)?.textContent, count: drawn.length };
   });
 
-/** Lets scroll events, size observers and the frame after them run. */
+/** Lets scroll events, size observers and the frames after them run. */
 async function run(code: string): Promise<void> {
-  await page.evaluate(
-    `${code}; new Promise((done) => setTimeout(() => requestAnimationFrame(() => setTimeout(done)), 50))`,
-  );
+  await page.evaluate(code);
+  await page.evaluate(async () => {
+    for (let frames = 0; frames < 6; frames++) await new Promise(requestAnimationFrame);
+  });
 }
 
 test("only what can be seen exists, at both ends and wherever the reader jumps", async () => {

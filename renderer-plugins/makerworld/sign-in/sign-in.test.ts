@@ -162,6 +162,7 @@ test("one signs in to China by SMS, and the next message has to wait for a minut
     expect(await status(1)).toBe("makerworld.invalidPhone");
   }
   expect(host.outside).not.toHaveBeenCalled();
+  vi.useFakeTimers({ toFake: ["performance"] }); // a busy machine would use up some seconds of the minute
   submit(PHONE);
   await vi.waitFor(() => expect(find("step2").hidden).toBe(false));
   find("login-back").click();

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { openImportPage, press, textOf } from "../import-page-stand-in.ts";
 import { startFolderImport, startLocalFileImport } from "../modal.ts";
 
@@ -24,22 +24,31 @@ test("a plan blames the incremental mode and existing assets only for what they 
 });
 
 const leaving = [
-  { pane: "folders", start: () => startFolderImport(["/shop"]), button: "import-folder-review-btn" },
-  { pane: "files", start: () => startLocalFileImport([new File(["a"], "a.stl")]), button: "upload-review-btn" },
+  {
+    pane: "folders",
+    start: () => startFolderImport(["/shop"]),
+    asks: "POST /api/scan-preview",
+    button: "import-folder-review-btn",
+  },
+  {
+    pane: "files",
+    start: () => startLocalFileImport([new File(["a"], "a.stl")]),
+    asks: "POST /api/assets/import-preflight",
+    button: "upload-review-btn",
+  },
 ];
-for (const { pane, start, button } of leaving) {
+for (const { pane, start, asks, button } of leaving) {
   test(`${pane} can be reviewed again after the dialog was closed in the middle of a review`, async () => {
     let answer = (_: object) => {};
     const late = new Promise<object>((resolve) => {
       answer = resolve;
     });
-    openImportPage({
+    const { sentTo } = openImportPage({
       "POST /api/import/classify-folders": { sources: [{ index: 0, kind: "folder" }] },
-      "POST /api/scan-preview": () => late,
-      "POST /api/assets/import-preflight": () => late,
+      [asks]: () => late,
     });
     const review = start();
-    await new Promise((resolve) => setTimeout(resolve, 20));
+    await vi.waitFor(() => expect(sentTo(asks)).toHaveLength(1));
     expect(document.getElementById(button)).toHaveProperty("disabled", true);
     press("import-close-btn");
     answer({ preflight: { preflightVersion: "v1", items: [] } });
