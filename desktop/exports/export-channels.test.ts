@@ -16,6 +16,7 @@ import promises from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { ExportReceipt } from "../../common/desktop-records.ts";
+import { takeWatchInventory } from "../../server/imports/watch/watch-inventory.ts";
 import { openTestDesktop } from "../../testing/desktop.ts";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { replaceCalls } from "../../testing/system-calls.ts";
@@ -112,6 +113,16 @@ test("a library is exported whose folder has another real path, as a network dri
   symlinkSync(folders.downloads, drive);
   folders.downloads = drive;
   expect(await exportAssets([lamp])).toMatchObject({ status: "completed", exportedFiles: 1 });
+});
+
+test("whoever watches the chosen folder finds nothing to import there before the export is whole", async () => {
+  const found: string[] = [];
+  const { chosen, asset, exportAssets } = await openExporter(async (staging) => {
+    expect(readdirSync(staging)).toContain("lamp.stl"); // a slow drive takes minutes from here on
+    found.push(...(await takeWatchInventory(chosen, { maximumFiles: 10, libraryFolders: [] })).keys());
+  });
+  expect(await exportAssets([asset("Lamp", { "lamp.stl": "lamp" })])).toMatchObject({ status: "completed" });
+  expect(found).toEqual([]);
 });
 
 test("a file that changes or goes while others are copied fails alone", async () => {

@@ -63,6 +63,16 @@ test("more files than an import takes come in portions, and no project is cut", 
   expect(portions.flat().map(({ relativePath }) => relativePath)).toEqual(files);
 });
 
+test("projects whose names are one on the disk of the copies don't come in together", () => {
+  const files = ["Kit/a.stl", "Lamp.stl", "kit/b.stl", "lamp.stl", "W\u00fcrfel/a.stl", "Wu\u0308rfel/b.stl"];
+  const portions = cutIntoPortions(files.map((relativePath) => ({ relativePath })));
+  expect(portions.map((portion) => portion.map(({ relativePath }) => files.indexOf(relativePath)))).toEqual([
+    [0, 1],
+    [2, 3, 4],
+    [5],
+  ]);
+});
+
 test.runIf(process.platform === "linux")("a file that is written to all the time is waited for", async () => {
   const { batch, run } = openBatch([]);
   Object.assign(batch, { rootPath: "/proc/self", relativePaths: ["status"], absolutePaths: ["/proc/self/status"] });

@@ -1,9 +1,12 @@
+import { existsSync } from "node:fs";
 import { mkdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { MAX_ITEMS } from "../../common/import-contracts.ts";
 import { groupBy } from "../../server/assets/group-by.ts";
 import { isWithin, safeJoin } from "../../server/files/contained-path.ts";
 import { SOURCE_CHANGED } from "../../server/files/file-copy.ts";
+import { freeNameWithUnderscore } from "../../server/files/free-name.ts";
+import { nameOnAnyDisk } from "../../server/files/name-spelling.ts";
 import type { StartedFolderImport } from "../../server/imports/folder/folder-import-start.ts";
 import type { WatchBatchResult, WatchFolderBatch } from "../../server/imports/watch/watch-folder-service.ts";
 import type { FileState } from "../../server/imports/watch/watch-inventory.ts";
@@ -47,7 +50,11 @@ export async function importWatchedBatch(
     try {
       // The first import makes a collection of this name.
       const importRoot = join(staging, safeImportTicketName(displayName, "Watched folder"));
-      for (const file of files) await copyWatchedFile(file, importRoot);
+      for (const file of files) {
+        // On the disk of the copies, names can be one that are two in the watched folder.
+        const name = freeNameWithUnderscore(file.relativePath, (path) => existsSync(join(importRoot, path)));
+        await copyWatchedFile(file, safeJoin(importRoot, name));
+      }
       const { jobId, collection } = await startImport(importRoot, collectionId);
       const outcome = await waitForImportJob({ localApiJson }, jobId, UNTIL_ENDED);
       if (outcome.terminal && (outcome.job.status !== "done" || outcome.job.failed))
@@ -77,17 +84,27 @@ export async function importWatchedBatch(
   }
 }
 
-/** An import takes so many files that each stand for themselves. A folder in the watched one is a project and stays whole. */
+/**
+ * An import takes so many files that each stand for themselves. A folder in the watched one is a project and stays whole. Two
+ * projects whose names are one on some disk would become one there, so they are imported one after the other.
+ */
 export function cutIntoPortions<File extends Pick<WatchedFile, "relativePath">>(
   files: readonly File[],
   maxFiles = MAX_ITEMS,
 ): File[][] {
   const projects = groupBy(files, ({ relativePath }) => relativePath.split("/", 1)[0]!);
   const portions: File[][] = [];
-  for (const project of projects.values()) {
+  let namesInLast = new Set<string>();
+  for (const [projectName, project] of projects) {
     const last = portions.at(-1);
-    if (last && last.length + project.length <= maxFiles) last.push(...project);
-    else portions.push(project);
+    const name = nameOnAnyDisk(projectName);
+    if (last && last.length + project.length <= maxFiles && !namesInLast.has(name)) {
+      last.push(...project);
+    } else {
+      portions.push(project);
+      namesInLast = new Set();
+    }
+    namesInLast.add(name);
   }
   return portions;
 }
@@ -104,8 +121,7 @@ async function findFiles({ rootPath, absolutePaths, relativePaths, expected }: W
   return files;
 }
 
-async function copyWatchedFile({ path, relativePath, expected }: WatchedFile, importRoot: string): Promise<void> {
-  const target = safeJoin(importRoot, relativePath);
+async function copyWatchedFile({ path, expected }: WatchedFile, target: string): Promise<void> {
   await mkdir(dirname(target), { recursive: true });
   await copyLocalImportFile(path, target).catch((error) => {
     throw error.code === SOURCE_CHANGED ? sourceChanged() : error;

@@ -26,6 +26,11 @@ export function createSidecarRestorer(db: Database, directory: string) {
     db.prepare(`DELETE FROM ${table} WHERE modelId = ?`),
   );
   const { addFile, addMembership, addMissingMirrors } = createMirrorWriter(db);
+  // The trail of an older catalogue knows nothing of the work that comes back, and whoever undoes an import goes by it.
+  const noteWork = db.prepare(`
+    INSERT INTO audit_log (ts, actor, actorType, action, resource, resourceId)
+    VALUES (?, 'index-recovery', 'system', 'WORKED_ON', 'models', ?)
+  `);
 
   const restoreAsset = db.transaction((id: string, sidecar: Record<string, unknown>): boolean => {
     const known = findAsset.get(id);
@@ -38,6 +43,7 @@ export function createSidecarRestorer(db: Database, directory: string) {
     restoreSnapshot(id, sidecar.indexSnapshot);
     const { folder, files, tags, collectionId } = asset;
     addMissingMirrors({ id, folder, files: toList(files), tags: toList(tags), addedAt: row.addedAt, collectionId });
+    if (known) noteWork.run(new Date().toISOString(), id);
     return true;
   });
 

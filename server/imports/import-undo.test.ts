@@ -10,6 +10,7 @@ import { addRelation, storeRelation } from "../assets/asset-relations.ts";
 import { replaceCover } from "../assets/covers/cover-writer.ts";
 import { attachFile } from "../assets/files/file-attachment.ts";
 import { findFileRow } from "../assets/files/file-rows.ts";
+import { uploadIntoAsset } from "../assets/files/file-upload.ts";
 import { logPrint } from "../assets/print-log.ts";
 import { groupIntoKit } from "../assets/selections/asset-kits.ts";
 import { changeBatch } from "../assets/selections/batch-changes.ts";
@@ -17,9 +18,12 @@ import { removeUnfinishedAssets } from "../assets/unfinished-assets.ts";
 import { openNotedWriter } from "../assets/unfinished-notes.ts";
 import { saveSnapshot } from "../assets/versions/file-list-snapshots.ts";
 import { addFileVersion } from "../assets/versions/file-versions.ts";
+import { rebuildFromSidecars } from "../db/rebuild-index.ts";
 import { fingerprintLocalBuffer } from "../files/local-file-identity.ts";
+import type { PluginDirectory } from "../plugins/plugin-directory.ts";
 import { createImportRunStore } from "./import-run-store.ts";
 import { undoImport } from "./import-undo.ts";
+import { beginUpload, runUpload } from "./upload/upload-import.ts";
 
 const USER = { type: "user", id: "local" };
 
@@ -64,7 +68,7 @@ const WORK: Record<string, (library: Library) => unknown> = {
   "a logged print": (library) => logPrint(library, "a", { material: "", grams: null, note: "", file: "" }, USER),
   "a project that a slicer has saved over its file": (library) => saveLater(library, "a.stl", "sliced"),
   "such a project, when a crash has cut off another change of the file": (library) => {
-    library.db.prepare("UPDATE models SET fileHash = ? WHERE id = 'a'").run(fingerprintLocalBuffer("solid"));
+    noteFingerprint(library);
     saveLater(library, "a.stl", "sliced");
     const { writer } = openNotedWriter(library, { assetId: "a", operationId: "change" });
     writer.stageFile(join(library.DIRS.downloads, "a.stl"));
@@ -113,9 +117,29 @@ const WORK: Record<string, (library: Library) => unknown> = {
     listFiles(library, ["a.stl"]);
     putOldFile(join(library.DIRS.downloads, "a.stl"), "SOLID");
   },
+  "a new name that came back from the sidecar after a return to an older backup": async (library) => {
+    const { db, DIRS } = library;
+    const backup = db.prepare("SELECT version, name FROM models WHERE id = 'a'").get() as object;
+    editAsset(library, library.getModelById("a")!, { name: "Dragon" }, USER);
+    db.prepare("UPDATE models SET version = @version, name = @name WHERE id = 'a'").run(backup);
+    db.exec("DELETE FROM audit_log WHERE action <> 'CREATE'");
+    expect(await rebuildFromSidecars(db, DIRS.metadata)).toMatchObject({ rebuilt: 1 });
+  },
   "a use by another asset": (library) => addRelation(library, { ...edge, relation: "uses" }, USER),
   "a later import that counts on it": ({ importInto }) =>
     importInto("later", { status: "reused", existingAssetId: "a" }),
+  "an upload for another asset that was told it is there": async (library) => {
+    noteFingerprint(library);
+    const file = { filename: "again.stl", content: Buffer.from("solid") };
+    expect(await uploadIntoAsset(library, "other", file, USER)).toMatchObject({ dupeOfId: "a" });
+  },
+  "an upload of a project that came in without the file that is there": async (library) => {
+    noteFingerprint(library);
+    const files = ["solid", "new"].map((text, index) => ({ filename: `${index}.stl`, data: btoa(text) }));
+    const uploads = { ...library, importRunStore: createImportRunStore(library.db), plugins: {} as PluginDirectory };
+    const { body } = await runUpload(uploads, beginUpload(uploads, { body: { mode: "attach", files } }, USER));
+    expect(body).toMatchObject({ imported: 1, duplicate: 1 });
+  },
   "a later import that passes over its project": ({ importInto }) =>
     importInto("later", { status: "ignored", existingAssetId: "a" }),
 };
@@ -129,6 +153,10 @@ for (const [what, work] of Object.entries(WORK)) {
     const states = db.prepare("SELECT before, after FROM audit_log WHERE action = 'WORKED_ON'").all();
     expect(states).toEqual(states.map(() => ({ before: null, after: null })));
   });
+}
+
+function noteFingerprint({ db }: Library): void {
+  db.prepare("UPDATE models SET fileHash = ? WHERE id = 'a'").run(fingerprintLocalBuffer("solid"));
 }
 
 function listFiles({ db }: Library, names: readonly string[]): void {
@@ -148,7 +176,7 @@ const NO_WORK: Record<string, (library: Library) => unknown> = {
   "the tags that a plug-in gives": (library) =>
     changeBatch(library, { ...change, action: "edit", ids: ["a"] }, { type: "plugin", id: "auto-tagger" }),
   "a copy of the library, all files of which have new times": (library) => {
-    library.db.prepare("UPDATE models SET fileHash = ? WHERE id = 'a'").run(fingerprintLocalBuffer("solid"));
+    noteFingerprint(library);
     saveLater(library, "a.stl", "solid");
   },
   "such a copy of a project with several files": (library) => {
@@ -156,7 +184,7 @@ const NO_WORK: Record<string, (library: Library) => unknown> = {
     for (const name of ["a.stl", "b.stl"]) saveLater(library, name, "solid");
   },
   "a winter in which a disk that keeps local time tells summer's times an hour off": (library) => {
-    library.db.prepare("UPDATE models SET fileHash = ? WHERE id = 'a'").run(fingerprintLocalBuffer("solid"));
+    noteFingerprint(library);
     listFiles(library, ["a.stl", "b.stl"]);
     for (const name of ["a.stl", "b.stl"]) putOldFile(join(library.DIRS.downloads, name), "solid");
   },

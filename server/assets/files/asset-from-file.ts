@@ -11,7 +11,7 @@ import { enqueueAnalysis, type SchedulePreview } from "../asset-pipeline.ts";
 import type { AssetServices } from "../asset-services.ts";
 import { bringInOnce } from "../newcomers.ts";
 import { storeNewAsset } from "../unfinished-assets.ts";
-import { findContentTwin } from "./content-twin.ts";
+import { findContentTwin, reuse } from "./content-twin.ts";
 import { storedName } from "./stored-name.ts";
 
 interface Library extends ChangeServices, Pick<AssetServices, "insertAsset"> {
@@ -50,7 +50,7 @@ export async function createAssetFromFile(
       return null;
     }),
   );
-  if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
+  if (twin) return reuse(library, twin, actor);
   recordAssetChange(library, {
     actor,
     id,

@@ -1,8 +1,10 @@
 import type { Database } from "better-sqlite3";
+import type { EventActor } from "../../../common/asset-events.ts";
 import { HAS_COPIES, type ModelRow, parseArr } from "../../db/asset-record.ts";
 import { type FileEntry, findFileToRead } from "../../files/asset-files.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { haveSameContent } from "../../files/same-content.ts";
+import { type ChangeServices, noteWork } from "../asset-change.ts";
 
 type ContentTwin = Pick<ModelRow, "id" | "name">;
 type Candidate = Pick<ModelRow, "id" | "name" | "folder" | "files">;
@@ -27,6 +29,15 @@ export async function findContentTwin(
     if (await holdsContent(DIRS, candidate, path)) return candidate;
   }
   return null;
+}
+
+/**
+ * Answers that the content of an upload is there already. From now on the user counts on that asset: to undo its import would
+ * take the only copy.
+ */
+export function reuse(library: Pick<ChangeServices, "auditLog">, { id, name }: ContentTwin, actor?: EventActor) {
+  noteWork(library, [id], actor);
+  return { duplicate: true, dupeOfId: id, dupeOfName: name };
 }
 
 async function holdsContent(dirs: { downloads: string }, asset: Candidate, path: string): Promise<boolean> {

@@ -5,7 +5,7 @@ import { removeWhenFree, renameWhenFree } from "../../files/held-files.ts";
 import { type ChangeServices, recordAssetChange } from "../asset-change.ts";
 import { enqueueAnalysis, type SchedulePreview } from "../asset-pipeline.ts";
 import { arrivalPath } from "../places/storage-disk.ts";
-import { findContentTwin } from "./content-twin.ts";
+import { findContentTwin, reuse } from "./content-twin.ts";
 import { addFileToAsset, type FileServices } from "./new-file.ts";
 import { storedName } from "./stored-name.ts";
 
@@ -29,7 +29,7 @@ export async function uploadIntoAsset(
   try {
     await writeFile(arrival, content);
     const twin = await findContentTwin(library, arrival, assetId);
-    if (twin) return { duplicate: true, dupeOfId: twin.id, dupeOfName: twin.name };
+    if (twin) return reuse(library, twin, actor);
     return await addArrived(library, assetId, { arrival, ...file }, actor);
   } finally {
     removeWhenFree(arrival);

@@ -40,6 +40,11 @@ test("two sources never share a managed path, and one source always has the same
     relativePath: join("a_b", "x (2).stl"),
     sourceRelativePath: join("a*b", "x.stl"),
   });
+  expect(["Parts/In/a.stl", "parts/b.stl", "PARTS/in/a.stl"].map((path) => place(path).relativePath)).toEqual([
+    join("Parts", "In", "a.stl"),
+    join("Parts", "b.stl"),
+    join("Parts", "In", "a (2).stl"),
+  ]);
   const long = `${"模".repeat(83)}.stl`;
   place(long);
   expect(Buffer.byteLength(place(long.replace(".stl", ".STL")).relativePath)).toBeLessThan(256);

@@ -1,4 +1,4 @@
-import { isAbsolute, join, relative, resolve } from "node:path";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { isDeviceName } from "../../files/device-name.ts";
 import { freeNameWithNumber } from "../../files/free-name.ts";
 import { nameOnAnyDisk } from "../../files/name-spelling.ts";
@@ -11,7 +11,8 @@ const MAX_NAME_BYTES = 240;
 
 /**
  * The source that holds each managed path; one map for each unit. Managed paths are as on any disk, since "Part.stl" and
- * "part.STL" are one file on many volumes. Where the sources lie they may be two, so those stay as they are.
+ * "part.STL" are one file on many volumes. Where the sources lie they may be two, so those stay as they are. Paths that end
+ * with a separator are folders, each with the spelling that it has got.
  */
 export type PathReservations = Map<string, string>;
 
@@ -40,7 +41,8 @@ export function planManagedRelativePath(
   const leadsOut = parts.length === 0 || parts.some((part) => part === "." || part === "..");
   if (leadsOut || isAbsolute(sourceRelativePath)) throw outsideProject();
 
-  const folder = join(...parts.slice(0, -1).map((part) => sanitizeManagedSegment(part, "Folder")));
+  const folders = parts.slice(0, -1).map((part) => sanitizeManagedSegment(part, "Folder"));
+  const folder = folders.reduce((above, name) => spellFolder(join(above, name), reservations), "");
   const desiredName = sanitizeManagedSegment(parts.at(-1));
   const name = freeNameWithNumber(desiredName, (candidate) => {
     const holder = reservations.get(nameOnAnyDisk(join(folder, candidate)));
@@ -49,6 +51,17 @@ export function planManagedRelativePath(
   const relativePath = join(folder, name);
   reservations.set(nameOnAnyDisk(relativePath), source);
   return { relativePath, sourceRelativePath, renamedForCollision: name !== desiredName };
+}
+
+/**
+ * "Parts" and "parts" become one folder on many volumes. Under two names, one of them would lead to nothing once the library
+ * has come from there to a volume that tells them apart.
+ */
+function spellFolder(path: string, reservations: PathReservations): string {
+  const key = nameOnAnyDisk(path) + sep;
+  const spelling = reservations.get(key) ?? path;
+  reservations.set(key, spelling);
+  return spelling;
 }
 
 /** A name for a file or a folder that every ordinary volume takes, also one of Windows. */

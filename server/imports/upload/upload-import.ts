@@ -3,6 +3,7 @@ import type { Request } from "express";
 import type { EventActor } from "../../../common/asset-events.ts";
 import type { ImportReceipt, ImportRunStatus } from "../../../common/import-contracts.ts";
 import { oneAtATime } from "../../../common/one-at-a-time.ts";
+import { noteWork } from "../../assets/asset-change.ts";
 import { bringInOnce, type CheckNewcomers } from "../../assets/newcomers.ts";
 import type { ThinAssetRecord } from "../../db/asset-record.ts";
 import type { PluginDirectory } from "../../plugins/plugin-directory.ts";
@@ -142,6 +143,9 @@ async function importAsBundle(library: Library, upload: Upload, files: readonly 
       const outcomes = files.map((file, index) => keepOut(request, file, decisions[index]!));
       const isNew = (_: unknown, index: number) => outcomes[index] === null;
       const keptOut = outcomes.filter((outcome) => outcome !== null);
+      // The run tells only of the new asset. Who undoes the import of the others has to know that these are counted on.
+      const reused = new Set(keptOut.flatMap(({ dupeOfId }) => dupeOfId ?? []));
+      noteWork(library, [...reused], actor);
       const newFiles = files.filter(isNew);
       if (newFiles.length === 0) return { status: 200, body: summarize(request, keptOut) };
       library.importRunStore.throwIfCancelRequested(controllingRun(upload));

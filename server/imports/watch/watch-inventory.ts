@@ -24,7 +24,8 @@ export interface ChangedFiles {
   signature: string;
 }
 
-const SKIPPED_FOLDERS = ["__MACOSX", ".git"];
+/** Beside what others keep there: an export into the watched folder while it isn't whole, and the one that it replaces. */
+const SKIPPED_FOLDER = /^(__MACOSX|\.git|\.plivora-export-.*\.(part|backup))$/;
 const FILES_AT_ONCE = 32;
 /** Takes half the time of the one in `fs/promises`, which counts for thousands of files every few seconds. */
 const readState = promisify(lstat);
@@ -53,7 +54,7 @@ export async function takeWatchInventory(
     const files: string[] = [];
     for (const entry of entries) {
       const path = folder ? `${folder}/${entry.name}` : entry.name;
-      if (entry.isDirectory() && !SKIPPED_FOLDERS.includes(entry.name)) folders.push(path);
+      if (entry.isDirectory() && !SKIPPED_FOLDER.test(entry.name)) folders.push(path);
       if (entry.isFile() && !isIgnorableImportPath(entry.name)) files.push(path);
     }
     if (inventory.size + files.length > maximumFiles) throw tooManyFiles(maximumFiles);
