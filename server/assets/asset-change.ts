@@ -81,7 +81,7 @@ export function noteWork(
 
 /**
  * Writes the sidecars of assets that were changed together, and lets others have their turn: thousands take seconds. Those
- * that the end of the process prevents, its next start writes.
+ * that the end of the process prevents, its next start writes, if the change has raised the versions of the assets.
  */
 export async function writeManySidecars(
   { db, writeMetadata }: Pick<ChangeServices, "writeMetadata"> & { db: Database },

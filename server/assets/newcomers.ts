@@ -35,19 +35,21 @@ export type CheckNewcomers = (fileHashes: readonly (string | null)[]) => void;
 
 const outrun = new Error("Somebody else has just brought in the same file.");
 
-/** Does work that looks whether the library has something and else brings it in. Whoever is outrun looks again. */
+/**
+ * Does work that looks whether the library has something and else brings it in. Whoever is outrun looks again, but only once:
+ * what still seems alike then mostly begins the projects of a bundle, which may go on coming in for hours.
+ */
 export async function bringInOnce<Result>(
   db: Database,
   work: (checkNewcomers: CheckNewcomers) => Promise<Result>,
 ): Promise<Result> {
-  for (;;) {
-    const newcomers = watchNewcomers(db);
-    try {
-      return await work((fileHashes) => {
-        if (newcomers.read().some(({ fileHash }) => fileHash && fileHashes.includes(fileHash))) throw outrun;
-      });
-    } catch (error) {
-      if (error !== outrun) throw error;
-    }
+  const newcomers = watchNewcomers(db);
+  try {
+    return await work((fileHashes) => {
+      if (newcomers.read().some(({ fileHash }) => fileHash && fileHashes.includes(fileHash))) throw outrun;
+    });
+  } catch (error) {
+    if (error !== outrun) throw error;
+    return work(() => {});
   }
 }

@@ -1,6 +1,7 @@
 import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { HAS_COPIES, parseArr } from "../../db/asset-record.ts";
+import { findOwnFile } from "../../files/asset-files.ts";
 import { findVerifiedContentMatch } from "../folder/verified-content-match.ts";
 import { type CatalogRow, createLocalImportCatalog } from "../import-dedup-policy.ts";
 import { UNTITLED_CAPTURE } from "./download-records.ts";
@@ -33,8 +34,11 @@ export async function findKnownDownload(
       ORDER BY rowid
     `)
     .all(identity);
-  const isOwner = ({ files }: KnownRow) =>
-    parseArr(files).some((entry) => isPlainRecord(entry) && entry.localName === filename);
+  // In an asset's own folder, another file may have the same name.
+  const isOwner = (asset: KnownRow) =>
+    parseArr(asset.files).some(
+      (entry) => isPlainRecord(entry) && entry.localName === filename && findOwnFile(DIRS, asset, entry) === path,
+    );
   const same = archive ? rows[0] : (rows.find(isOwner) ?? (await findEqual(rows)));
   return same ? describe(same, { inboxStatus: "active", files: 1 }) : null;
 

@@ -93,7 +93,7 @@ test("of an archive the models and one picture are copied out", async () => {
 });
 
 test("nothing comes twice, and no version of a model is taken for another", async () => {
-  const { db, take, save, listAssets } = await startBrowserImports();
+  const { db, DIRS, take, save, listAssets } = await startBrowserImports();
   const folder = dirname(putFile(join(createTestFolder(), "v1.stl"), lookalike(1)));
   const fileHash = fingerprintLocalBuffer(lookalike(1));
   const files = [{ name: "v1.stl", localName: null }];
@@ -105,6 +105,12 @@ test("nothing comes twice, and no version of a model is taken for another", asyn
   expect(answers.filter(({ body }) => body.reused)).toHaveLength(2);
   expect(new Set(answers.map(({ body }) => body.id)).size).toBe(2);
   expect(listAssets()).toHaveLength(3);
+
+  putFile(join(DIRS.downloads, "project", "v3.stl"), lookalike(3));
+  const inProject = { name: "v3.stl", localName: "v3.stl", downloaded: true };
+  addAsset(db, { id: "project", folder: "project", fileHash, files: [inProject] });
+  save("v3.stl", lookalike(4)); // its name is the same, too
+  expect((await take({ filename: "v3.stl" })).body.reused).toBe(false);
 });
 
 describe("a picture that is no cover", async () => {

@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { ImportReceiptItem } from "../../../common/import-contracts.ts";
 import { ALL_NEW_CONTENT } from "../../../common/import-questions.ts";
 import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.ts";
+import { addAsset } from "../../../testing/assets.ts";
 import { createTestFolder, putFile, putOldFile } from "../../../testing/folders.ts";
 import { png, threeMf, zip } from "../../../testing/samples.ts";
 import { replaceCalls } from "../../../testing/system-calls.ts";
@@ -222,6 +223,24 @@ for (const { way, request, body } of OTHER_WAYS) {
     }
   });
 }
+
+test("an upload doesn't wait for the end of a bundle whose projects all begin with the same file", async () => {
+  const { db, ask } = await startImports();
+  const fileHash = fingerprintLocalBuffer(Buffer.from("lamp"));
+  const project = [{ name: "lamp.stl" }, { name: "shade.stl" }];
+  let left = 20;
+  const { fsync } = fs;
+  replaceCalls(fs, {
+    fsync(file: number, done: fs.NoParamCallback) {
+      if (left > 0) addAsset(db, { id: `project ${left--}`, fileHash, files: project });
+      fsync(file, done);
+    },
+  });
+  const duplicateDecisions = { "local-upload:file:1": "keep_both" };
+  const { body } = await ask("POST /api/assets/import", { files, duplicateDecisions });
+  expect(body.imported).toBe(1);
+  expect(left).toBeGreaterThan(0);
+});
 
 test("what is changed between the decision and the copy is neither taken for what it was nor left out", async () => {
   const { DIRS, folder, importRunStore, put, importFolder, listAssets } = await startImports();
