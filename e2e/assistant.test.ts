@@ -132,6 +132,10 @@ test("a model that hangs can be stopped, and one that fails says so; nothing of 
   await expect.poll(() => messages.locator(".agent, .error").count()).toBe(2);
   expect(await idOf("Vase")).toBeDefined();
 
+  await input.fill("Think on");
+  await input.press("Enter");
+  await messages.locator(".thinking").waitFor();
   await page.reload();
-  await expect.poll(() => messages.locator(".user").allTextContents()).toEqual(["Think", "Refuse", "Chat"]);
+  await expect.poll(() => messages.locator(".user").allTextContents()).toEqual(["Think", "Refuse", "Chat", "Think on"]);
+  expect(await messages.locator(".error").count()).toBe(1); // that the page was left is no failure
 });

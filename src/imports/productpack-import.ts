@@ -15,6 +15,8 @@ type ProductPackOptions = Pick<ImportOptions, "collectionId" | "duplicateDecisio
 interface ProductPackAnswer {
   /** The new asset, or the one that is reused. */
   id?: string;
+  /** The library has this product already: nothing was imported. */
+  reused?: boolean;
   model?: { name?: string };
   counts?: { images?: number; videos?: number };
   filesCount?: number;
@@ -60,7 +62,8 @@ async function importProductPack(file: File, options: ProductPackOptions): Promi
   showToast(translate("importUi.importingProductPack", file.name), 0);
   try {
     const answer = await sendProductPack(file, options);
-    showToast(describeImported(file, answer), "success");
+    if (answer.reused) showToast(translate("importUi.allFilesDuplicate", 1), "info");
+    else showToast(describeImported(file, answer), "success");
     return answer;
   } catch (error) {
     throw new Error(translate("importUi.productPackImportFailed", file.name, productPackErrorMessage(error)));

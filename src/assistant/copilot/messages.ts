@@ -14,16 +14,11 @@ interface StoredMessage {
 const HISTORY_KEY = "qz.copilot.history.v1";
 const MAX_MESSAGES = 100;
 
-let copilotHistory: StoredMessage[] = [];
-
 /** Shows what was said before the page was loaded; false when there is nothing. */
 export function restoreMessages(): boolean {
-  const stored = readStoredJson(HISTORY_KEY);
-  copilotHistory = (Array.isArray(stored) ? stored : [])
-    .slice(-MAX_MESSAGES)
-    .filter((message) => typeof message?.text === "string");
-  for (const { role, text } of copilotHistory) appendCopilotMessage(role, text, false);
-  return copilotHistory.length > 0;
+  const messages = readMessages();
+  for (const { role, text } of messages) appendCopilotMessage(role, text, false);
+  return messages.length > 0;
 }
 
 export function appendCopilotMessage(role: MessageRole, text: string, isKept = true): void {
@@ -54,6 +49,14 @@ export function appendBlock(kind: MessageRole | "confirm" | "thinking", ...conte
 }
 
 export function keepMessage(role: MessageRole, text: string): void {
-  copilotHistory = [...copilotHistory, { role, text, ts: Date.now() }].slice(-MAX_MESSAGES);
-  writeStoredJson(HISTORY_KEY, copilotHistory);
+  // Read anew each time: another window may have added to it.
+  const messages = [...readMessages(), { role, text, ts: Date.now() }];
+  writeStoredJson(HISTORY_KEY, messages.slice(-MAX_MESSAGES));
+}
+
+function readMessages(): StoredMessage[] {
+  const stored = readStoredJson(HISTORY_KEY);
+  return (Array.isArray(stored) ? stored : [])
+    .slice(-MAX_MESSAGES)
+    .filter((message) => typeof message?.text === "string");
 }

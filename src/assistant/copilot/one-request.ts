@@ -1,3 +1,4 @@
+import { delay } from "../../shell/delay.ts";
 import { errorMessage } from "../../shell/display-values.ts";
 import { byId, el } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
@@ -42,6 +43,7 @@ export async function exchange<Answer>({ ask, use, failureText }: Exchange<Answe
     dots.remove();
     use(answer);
   } catch (error) {
+    await delay(0); // a page that is left fails, too: it is gone by then, and keeps no message about that
     dots.remove();
     if (request.signal.aborted) {
       appendCopilotMessage("system", translate(isTimedOut ? "copilot.requestTimeout" : "copilot.requestAborted"));

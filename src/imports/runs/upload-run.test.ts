@@ -3,6 +3,7 @@ import type { LocalFileImportResult } from "../../../common/desktop-records.ts";
 import { installDesktopBridge } from "../../shell/desktop-bridge-stand-in.ts";
 import { isOpen, openImportPage, press, textOf } from "../import-page-stand-in.ts";
 import { startLocalFileImport } from "../modal.ts";
+import { importProductPackFiles } from "../productpack-import.ts";
 
 const counts = { items: 1, files: 1, bytes: 9, create: 1, reused: 0, ignored: 0, review: 0, failed: 0 };
 const preflight = {
@@ -96,4 +97,15 @@ test("a plan for new and known files says that the new ones come in, and speaks 
   await startLocalFileImport([stl(), new File(["other"], "b.stl")]);
   expect(textOf("preflight-decisions")).toMatch(/Only what is new will be imported\.$/);
   expect([textOf("preflight-decisions"), textOf("preflight-risks")].join()).not.toMatch(/Keep both|conflict/);
+});
+
+test("a product pack that the library has already isn't told as imported", async () => {
+  const answer = { id: "lamp", model: { name: "Lamp" }, filesCount: 4 };
+  const importAnswering = async (more: object) => {
+    openImportPage({ "POST /api/product-pack/import": { ...answer, ...more } });
+    await importProductPackFiles([new File(["zip"], "lamp.productpack")], {});
+    return textOf("app-toast");
+  };
+  expect(await importAnswering({ counts: { images: 3 } })).toMatch(/^Product pack imported: Lamp \(3 images/);
+  expect(await importAnswering({ reused: true })).toMatch(/already exists, so no duplicate was created/);
 });
