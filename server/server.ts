@@ -12,7 +12,7 @@ import { createLanguageModel } from "./ai/llm.ts";
 import { createPreviewScheduler, showStatus } from "./assets/asset-pipeline.ts";
 import { createAssetServices } from "./assets/asset-services.ts";
 import { createPluginAssetAudit } from "./assets/asset-write-audit.ts";
-import { isMainFile } from "./assets/main-file.ts";
+import { followMovedFile, isMainFile } from "./assets/main-file.ts";
 import { scheduleLibraryRepairs } from "./assets/maintenance/library-repairs.ts";
 import { requireStorageDisk } from "./assets/places/storage-folder.ts";
 import { createMetadataWriter } from "./assets/sidecar-thread.ts";
@@ -409,6 +409,7 @@ function startOwnJobs(ctx: RouteContext): () => void {
     emitEvent,
     isPluginReleaseAllowed: (pluginId) => isPluginEnabled({ db, plugins }, pluginId),
     managedFolders: Object.values(DIRS),
+    locateFile: (file) => followMovedFile({ db, DIRS, ...file }),
     analyzeFile({ modelId = "", ...file }) {
       return analyzeAndStore({ ...file, db, modelId, isMainFile: () => isMainFile({ db, DIRS, modelId, ...file }) });
     },

@@ -1,8 +1,9 @@
-import { resolve } from "node:path";
+import { relative, resolve, sep } from "node:path";
 import type { Database } from "better-sqlite3";
 import { mainEntry } from "../../common/main-file.ts";
 import type { ModelRow } from "../db/asset-record.ts";
 import { prepared } from "../db/prepared.ts";
+import { isWithin } from "../files/contained-path.ts";
 import { pathOfEntry, readEntries } from "./places/asset-places.ts";
 
 interface Library {
@@ -35,4 +36,19 @@ export function isMainFile({
   ...library
 }: Library & { modelId: string; filePath: string }): boolean {
   return readMainPath(library, modelId) === resolve(filePath);
+}
+
+/**
+ * Where an asset's main file lies of which somebody has noted the whole path: the library or its storage folder may have
+ * been moved since. Any other path stays as it is.
+ */
+export function followMovedFile({
+  modelId,
+  filePath,
+  ...library
+}: Library & { modelId: string; filePath: string }): string {
+  const { downloads } = library.DIRS;
+  if (isWithin(downloads, filePath)) return filePath;
+  const main = readMainPath(library, modelId);
+  return main && filePath.endsWith(sep + relative(downloads, main)) ? main : filePath;
 }

@@ -21,6 +21,7 @@ beforeEach(() => {
   services = {
     db,
     managedFolders: [],
+    locateFile: ({ filePath }) => filePath,
     analyzeFile: async ({ filePath }) => (filePath.endsWith(".stl") ? { format: "STL" } : { error: "unreadable" }),
     setAnalysisStatus: ({ modelId }, status) => {
       analyses[modelId] = status;
@@ -75,6 +76,15 @@ test("all waiting files are analyzed one after another, without a pause", async 
     ["asset.analyzed", { modelId: "good", assetType: "3d_model", format: "STL" }],
   ]);
   expect(events).toContainEqual(["job.completed", { jobId: gone, error: "file not found", taskContract }]);
+});
+
+test("an analysis that waited while the library was moved is made where the file lies now", async () => {
+  const filePath = putFile(`${createTestFolder()}/a.stl`);
+  const job = addJob({ payload: { modelId: "moved", filePath: "/former/a.stl" } });
+  const setAnalysisStatus = vi.fn();
+  await runQueue({ locateFile: () => filePath, setAnalysisStatus });
+  expect(readJob(job)).toMatchObject({ status: "done", error: null });
+  expect(setAnalysisStatus).toHaveBeenLastCalledWith({ modelId: "moved", filePath }, "done");
 });
 
 test("plug-ins and agents learn nothing of files outside the library", async () => {

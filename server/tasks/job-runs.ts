@@ -13,6 +13,8 @@ export interface JobServices {
   emitEvent?: EmitEvent;
   /** Plug-ins and agents may have files analysed that lie in these. */
   managedFolders: readonly string[];
+  /** Where the file of an asset lies by now: jobs outlast a move of the library. */
+  locateFile: (file: { modelId: string; filePath: string }) => string;
   /** Finds out what there is to know of a file, and keeps it with its asset. An `error` in the answer is a failure. */
   analyzeFile: (file: AnalyzedFile) => Promise<{ error?: unknown; format?: unknown } | null>;
   /** Shows at the asset how the analysis of one of its files stands. Never throws. */
@@ -94,7 +96,7 @@ function together(db: Database, write: () => void): void {
 
 async function runAnalysis(services: JobServices, job: JobRow): Promise<void> {
   const { db, emitEvent, analyzeFile, managedFolders } = services;
-  const { modelId, filePath, mimeType = "", assetType = "other" } = readPayload(job);
+  const { modelId, filePath, mimeType = "", assetType = "other" } = readPayload(services, job);
   if (!filePath || !existsSync(filePath) || !mayRead(job, filePath, managedFolders)) {
     const error = `file not found: ${filePath || "(no path in payload)"}`;
     finishJob(services, job, { status: "error", error, announcedError: "file not found" });
@@ -140,11 +142,14 @@ export function finishJob({ db, emitEvent }: JobServices, { id }: JobRow, end: A
 }
 
 /** Shows at the asset how its analysis stands. */
-export function showAnalysis({ setAnalysisStatus }: JobServices, job: JobRow, status: string): void {
-  const { modelId, filePath = "" } = readPayload(job);
-  if (modelId && job.type === "analyze_asset") setAnalysisStatus({ modelId, filePath }, status);
+export function showAnalysis(services: JobServices, job: JobRow, status: string): void {
+  const { modelId, filePath = "" } = readPayload(services, job);
+  if (modelId && job.type === "analyze_asset") services.setAnalysisStatus({ modelId, filePath }, status);
 }
 
-function readPayload(job: JobRow): Partial<AnalyzedFile> {
-  return tryParse<Partial<AnalyzedFile> | null>(job.payload, null) ?? {};
+function readPayload({ locateFile }: JobServices, job: JobRow): Partial<AnalyzedFile> {
+  const payload = tryParse<Partial<AnalyzedFile> | null>(job.payload, null) ?? {};
+  const { modelId, filePath } = payload;
+  if (typeof modelId !== "string" || typeof filePath !== "string") return payload;
+  return { ...payload, filePath: locateFile({ modelId, filePath }) };
 }

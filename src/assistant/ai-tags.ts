@@ -8,7 +8,7 @@ import { translate } from "../shell/i18n.ts";
 import { disableForNow } from "../shell/overlays/page-dialog.ts";
 import { showToast } from "../shell/toast.ts";
 
-type Given = Pick<AppContext, "getModels" | "getCurrentModelId">;
+type Given = Pick<AppContext, "getModels" | "getCurrentModelId" | "fetchModels">;
 let app: Given = standBy;
 
 const OUTCOME_SHOWN_FOR_MS = 2000;
@@ -68,6 +68,7 @@ async function runAutoClassify(): Promise<void> {
         ? translate("aiConfig.classifiedCount", changed)
         : translate("aiConfig.alreadyAnalyzed", app.getModels().length);
     showToast(text, "success");
+    if (changed > 0) await app.fetchModels(); // no event names the assets
   } catch (error) {
     showToast(`${translate("aiConfig.errorPrefix")}${errorMessage(error)}`, "error");
   }

@@ -36,10 +36,13 @@ export function assetAttributeBadge({ assetType = "", properties }: Asset): stri
 
 /** Width, depth and height with the volume; null for what has none. */
 export function dimensionsText(asset: Asset): string | null {
-  const size = (asset.properties?.dimensions ?? asset.dimensions) as Partial<Dimensions> | null | undefined;
-  if (typeof size !== "object" || !size) return null; // a product's are a text of its own
+  const found = asset.properties?.dimensions;
+  if (typeof found === "string") return null; // a product's are a text of its own
+  // The asset's own come first: a model that is measured anew keeps the properties that it came in with.
+  const size = asset.dimensions ?? (found as Partial<Dimensions> | null | undefined);
+  if (!size) return null;
   const { x, y, z } = size;
-  const volume = Number(asset.properties?.volumeCm3 || asset.volumeCm3 || 0);
+  const volume = Number(asset.volumeCm3 || asset.properties?.volumeCm3 || 0);
   const sides = [x, y, z].map((side) => Number(side ?? 0).toFixed(0)).join("×");
   return volume > 0 ? `${sides} mm · ${volume.toFixed(volume < WHOLE_FROM_CM3 ? 1 : 0)} cm³` : `${sides} mm`;
 }

@@ -29,7 +29,12 @@ export function bindHoverPreview(options: {
   mayShow: () => boolean;
 }): void {
   const { cards, cardSelector, findAsset, mayShow } = options;
-  cards.addEventListener("pointerover", (event) => hover((event.target as Element).closest<HTMLElement>(cardSelector)));
+  // Whatever else the pointer gets to counts, too: nobody hears it leave the cards when a dialog opens over them and
+  // changes at once, as when a picture is pasted.
+  document.addEventListener("pointerover", ({ target }) => {
+    const card = (target as Element).closest<HTMLElement>(cardSelector);
+    hover(cards.contains(card) ? card : null);
+  });
   cards.addEventListener("pointerleave", () => hover(null));
   cards.addEventListener("pointerdown", hideHoverPreview); // it would cover the menu, or where a dragged card may go
 
