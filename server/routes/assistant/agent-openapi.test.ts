@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { addAsset } from "../../../testing/assets.ts";
 import { openTestLibrary } from "../../../testing/library.ts";
 import { createModelList } from "../../assets/list/model-list.ts";
+import { addJob, readTask } from "../../tasks/job-queue.ts";
+import { takeNextJob } from "../../tasks/next-job.ts";
 import { createAgentOpenApi } from "./agent-openapi.ts";
 
 const FITS: Readonly<Record<string, (value: unknown) => boolean>> = {
@@ -25,4 +27,12 @@ test("a client that checks answers against the description takes any asset, and 
   expect(unfit).toEqual([]);
   const limit = paths["/api/models"]!.get!.parameters!.find(({ name }) => name === "limit");
   expect(limit).toMatchObject({ schema: { default: models.length } });
+});
+
+test("such a client also follows a task that the server itself works on", () => {
+  const { BatchTask } = createAgentOpenApi(3456).components.schemas;
+  const db = openTestLibrary();
+  const id = addJob(db, { type: "embed_model", payload: {} });
+  takeNextJob(db, "embed_model");
+  expect(BatchTask.properties).toHaveProperty("status.enum", expect.arrayContaining([readTask(db, id).status]));
 });

@@ -38,7 +38,7 @@ const SCHEMAS = {
       contractVersion: string({ example: "plivora.batch-tasks.v1" }),
       taskId: TEXT,
       type: TEXT,
-      status: oneOf("pending", "running", "cancel_requested", "done", "failed", "cancelled"),
+      status: oneOf("pending", "running", "processing", "cancel_requested", "done", "failed", "cancelled"),
       progress: record({ done: integer(), total: integer({ nullable: true }), percent: { type: "number" } }),
       payload: OBJECT,
       result: { ...OBJECT, nullable: true },
