@@ -74,3 +74,22 @@ test("a start knows whether a program runs from its folder, however the last one
   next.kill();
   await once(next, "close");
 });
+
+test.skipIf(process.platform === "win32")("another account can't keep a start waiting", async () => {
+  // Both look in the places of an account that isn't the one whose sockets they make.
+  const asVictim = "process.getuid = () => 4242;";
+  const squatter = run(`${asVictim}
+    await noteRunningProgram();
+    const turn = await takeBuildTurn();
+    process.stdin.resume().once("end", () => turn.close());
+    console.log("squatting");`);
+  expect(await squatter.nextLine()).toBe("squatting");
+  const victim = run(`${asVictim}
+    const isRunning = await isProgramRunning();
+    await takeBuildTurn();
+    console.log(isRunning);
+    process.exit();`);
+  expect(await victim.nextLine()).toBe("false");
+  squatter.stdin!.end();
+  await once(squatter, "close");
+});

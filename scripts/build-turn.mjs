@@ -2,7 +2,7 @@
 // other's files away.
 import { createHash } from "node:crypto";
 import { once } from "node:events";
-import { renameSync, rmSync } from "node:fs";
+import { lstatSync, renameSync, rmSync } from "node:fs";
 import { connect, createServer } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import { inOurLanguage } from "./in-our-language.mjs";
@@ -45,7 +45,10 @@ export async function noteRunningProgram() {
   }
 }
 
-export const isProgramRunning = async () => (await call(addressFor("program"))) === "answered";
+export async function isProgramRunning() {
+  const address = addressFor("program");
+  return !isOfOthers(address) && (await call(address)) === "answered";
+}
 
 const createListener = () => createServer((caller) => caller.destroy()).unref();
 
@@ -61,6 +64,7 @@ function addressFor(/** @type {string} */ purpose) {
 /** False when another process listens there. */
 async function listenAlone(/** @type {import("node:net").Server} */ listener, /** @type {string} */ address) {
   while (await isTaken(listener, address)) {
+    if (isOfOthers(address)) return true; // goes without, or it would wait for them for ever
     if ((await call(address)) !== "ECONNREFUSED") return false;
     await clearAway(address);
   }
@@ -73,6 +77,12 @@ const isTaken = (/** @type {import("node:net").Server} */ listener, /** @type {s
     () => false,
     ({ code }) => code === "EADDRINUSE",
   );
+
+/** All accounts may write to that folder, and the names there can be guessed. Windows numbers nobody. */
+function isOfOthers(/** @type {string} */ address) {
+  const ownId = process.getuid?.();
+  return ownId !== undefined && (lstatSync(address, { throwIfNoEntry: false })?.uid ?? ownId) !== ownId;
+}
 
 /** "answered", or the code of the error: "ECONNREFUSED" where a killed process has left its address. */
 async function call(/** @type {string} */ address) {

@@ -3,6 +3,7 @@ import { mkdir, mkdtemp, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { measureFreeSpace } from "../../server/files/free-space.ts";
 import { removeWhenFree } from "../../server/files/held-files.ts";
+import { isFolderOfOthers } from "../../server/files/own-folder.ts";
 import { validateFolderPath } from "../../server/imports/folder/folder-guard.ts";
 
 /** The system's folder for temporary files, and the one of the library. */
@@ -70,10 +71,13 @@ export function removeLeftoverStaging({ temp, data }: StagingPlaces): void {
   const isStaging = new RegExp(`^(${Object.values(STAGING_PREFIXES).join("|")})[A-Za-z0-9]{6}$`);
   for (const folder of [temp, stagingInData(data)].filter((path) => existsSync(path))) {
     for (const name of readdirSync(folder).filter((name) => isStaging.test(name))) {
+      const staging = join(folder, name);
       try {
-        removeWhenFree(join(folder, name), { recursive: true });
+        // All accounts may share that folder: another could put a link to our files into its own while that is being emptied.
+        if (folder === temp && isFolderOfOthers(staging)) continue;
+        removeWhenFree(staging, { recursive: true });
       } catch {
-        // Another user's, or still in use: it costs space, but not this start.
+        // Still in use: it costs space, but not this start.
       }
     }
   }

@@ -1,6 +1,6 @@
 import { mkdirSync, readdirSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { createTestFolder, putFile } from "../../testing/folders.ts";
 import { serve } from "../../testing/served-app.ts";
 import { removeLeftoverStaging } from "../imports/staging-folder.ts";
@@ -49,4 +49,15 @@ test("only our own staging folders are removed", () => {
   expect(readdirSync(temp)).toEqual(others);
   expect(readdirSync(join(data, "import-staging"))).toEqual(others);
   removeLeftoverStaging({ temp, data: createTestFolder() }); // most libraries have no such folder
+});
+
+test.skipIf(process.platform === "win32")("staging of another account is left alone where all share a folder", () => {
+  const [temp, data] = [createTestFolder(), createTestFolder()];
+  const name = "plivora-watch-000000";
+  for (const folder of [temp, join(data, "import-staging")]) putFile(join(folder, name, "x"));
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(process, "getuid").mockReturnValue(12345);
+  removeLeftoverStaging({ temp, data });
+  expect(readdirSync(temp)).toEqual([name]);
+  expect(readdirSync(join(data, "import-staging"))).toEqual([]); // some disks name another owner for all that lies there
 });

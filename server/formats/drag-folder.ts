@@ -1,6 +1,7 @@
-import { lstatSync, mkdirSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { followLinks } from "../files/contained-path.ts";
+import { isFolderOfOthers, ownId } from "../files/own-folder.ts";
 
 const taken = (tempFolder: string) => new Error(`Others have taken the places for unpacked files in ${tempFolder}.`);
 
@@ -11,7 +12,7 @@ const taken = (tempFolder: string) => new Error(`Others have taken the places fo
 export function openDragFolder(tempFolder: string): string {
   const [folder] = listDragFolders(tempFolder);
   if (folder) mkdirSync(folder, { recursive: true, mode: 0o700 });
-  if (!folder || isOfOthers(folder)) throw taken(tempFolder); // somebody may just have been quicker
+  if (!folder || isFolderOfOthers(folder)) throw taken(tempFolder); // somebody may just have been quicker
   return folder;
 }
 
@@ -21,16 +22,5 @@ export function openDragFolder(tempFolder: string): string {
  */
 export function listDragFolders(tempFolder: string): string[] {
   const usual = join(followLinks(tempFolder), "plivora-drag");
-  return [usual, `${usual}-${ownId()}`].filter((path) => !isOfOthers(path));
-}
-
-/** Also what a link leads to may be theirs. */
-function isOfOthers(path: string): boolean {
-  const found = lstatSync(path, { throwIfNoEntry: false });
-  return found !== undefined && !(found.isDirectory() && found.uid === ownId());
-}
-
-/** Windows numbers nobody: there all files belong to 0. */
-function ownId(): number {
-  return process.getuid?.() ?? 0;
+  return [usual, `${usual}-${ownId()}`].filter((path) => !isFolderOfOthers(path));
 }

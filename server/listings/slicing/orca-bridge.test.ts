@@ -64,7 +64,9 @@ test("an installed slicer is known by its help, and a model is sliced once until
   expect(await slice()).toEqual({ ...first, cached: true });
   expect(listCachedResults(cacheDir)).toEqual([first]);
   expect(listRuns()).toEqual([
-    expect.stringMatching(/^--export-gcode --output \/.*slice-\d+-\w{6} --load p\.ini --load q\.ini \/.*\/box\.stl$/),
+    expect.stringMatching(
+      /^--export-gcode --output \/.*slice-\d+-\w{6} --load p\.ini --load q\.ini --post-process {2}--output-filename-format {2}\/.*\/box\.stl$/,
+    ),
   ]);
   utimesSync(model, 1, 1);
   expect(await slice()).not.toHaveProperty("cached");

@@ -152,6 +152,8 @@ const COMMAND_LINES: Record<SlicerInfo["type"], (workFolder: string, options: Sl
   prusa: (workFolder, { printerProfile, filamentProfile, processProfile }) => [
     ...["--export-gcode", "--output", workFolder],
     ...[printerProfile, filamentProfile, processProfile].flatMap((profile) => option("--load", profile)),
+    // It takes settings out of 3MF files, too: a stranger's could name programs to run, and files to write over.
+    ...["--post-process", "", "--output-filename-format", ""],
   ],
 };
 
