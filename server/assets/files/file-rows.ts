@@ -1,6 +1,6 @@
 import type { Database } from "better-sqlite3";
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
-import { IS_KEPT } from "../../db/asset-record.ts";
+import { IS_KEPT, type ThinAssetRecord } from "../../db/asset-record.ts";
 import type { ModelFileRow } from "../../db/mirror-rows.ts";
 import { type AssetPlace, createRowFinder } from "../../files/asset-files.ts";
 
@@ -24,6 +24,15 @@ export function findFileRow(db: Database, assetId: string, fileId: string): Mode
         AND EXISTS (SELECT 1 FROM models WHERE models.id = model_files.modelId AND ${IS_KEPT})
     `)
     .get(assetId, fileId);
+}
+
+/**
+ * The entries whose files a new download may replace. A file of which a later version was saved stays: no site has that
+ * version.
+ */
+export function listWithoutLaterVersions(db: Database, asset: ThinAssetRecord): AssetFileEntry[] {
+  const findRowOf = createEntryMatcher(asset, listFileRows(db, asset.id));
+  return asset.files.filter((entry) => (findRowOf(entry)?.versionNum ?? 1) === 1);
 }
 
 /** Answers for an entry of the asset's file list the row of the same file. What has no local file is told by its address. */

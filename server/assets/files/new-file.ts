@@ -11,6 +11,7 @@ import type { AssetServices } from "../asset-services.ts";
 import { changeAssetFiles } from "../unfinished-assets.ts";
 import type { NotedFolders } from "../unfinished-notes.ts";
 import type { FileContent } from "./file-content.ts";
+import { listWithoutLaterVersions } from "./file-rows.ts";
 import { fingerprintAfter } from "./primary-file.ts";
 
 export interface FileServices extends Pick<AssetServices, "getModelById" | "syncModelFile"> {
@@ -58,12 +59,12 @@ function addRows(
 ) {
   const { db, syncModelFile } = services;
   const before = findAsset(services, assetId);
-  const known = file.url ? before.files.findIndex((one) => one.url === file.url) : -1;
+  const former = file.url ? listWithoutLaterVersions(db, before).find((one) => one.url === file.url) : undefined;
   const stored = { downloaded: true, localName: place.localName, size };
-  const entry = { name: file.name, url: file.url, ...before.files[known], ...stored };
+  const entry = { name: file.name, url: file.url, ...former, ...stored };
   // The asset may list the replaced file several times.
   const others = before.files.map((one) => (one.localName === place.localName ? { ...one, size } : one));
-  const files = known < 0 ? [...others, entry] : others.with(known, entry);
+  const files = former ? others.with(before.files.indexOf(former), entry) : [...others, entry];
   const fileHash = fingerprintAfter({ ...before, files }, { localName: place.localName, fingerprint });
   db.prepare("UPDATE models SET files = ?, fileHash = ? WHERE id = ?").run(JSON.stringify(files), fileHash, assetId);
   const _fid = file.url ? findRemoteRow(db, assetId, file.url) : undefined;

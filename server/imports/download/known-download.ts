@@ -1,9 +1,12 @@
+import { createHash } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { HAS_COPIES, parseArr } from "../../db/asset-record.ts";
 import { findOwnFile } from "../../files/asset-files.ts";
+import { hashLocalFileContent } from "../../files/local-file-identity.ts";
 import { findVerifiedContentMatch } from "../folder/verified-content-match.ts";
 import { type CatalogRow, createLocalImportCatalog } from "../import-dedup-policy.ts";
+import type { BrowserArchiveInspection } from "./browser-archive.ts";
 import { UNTITLED_CAPTURE } from "./download-records.ts";
 
 export interface KnownAsset {
@@ -24,7 +27,12 @@ type KnownRow = CatalogRow & { id: string; name: string; files: string; inbox_st
 /** The asset that holds what was downloaded. An equal fingerprint alone proves nothing: versions of a model may share it. */
 export async function findKnownDownload(
   { db, DIRS }: Library,
-  { filename, path, archive, identity }: { filename: string; path: string; archive: unknown; identity: string | null },
+  {
+    filename,
+    path,
+    archive,
+    identity,
+  }: { filename: string; path: string; archive: BrowserArchiveInspection | null; identity: string | null },
 ): Promise<KnownAsset | null> {
   if (identity === null) return null;
   const rows = db
@@ -39,8 +47,22 @@ export async function findKnownDownload(
     parseArr(asset.files).some(
       (entry) => isPlainRecord(entry) && entry.localName === filename && findOwnFile(DIRS, asset, entry) === path,
     );
-  const same = archive ? rows[0] : (rows.find(isOwner) ?? (await findEqual(rows)));
+  const same = archive ? await findHolder(rows, archive) : (rows.find(isOwner) ?? (await findEqual(rows)));
   return same ? describe(same, { inboxStatus: "active", files: 1 }) : null;
+
+  /** The files of an asset may have been deleted or changed since the same archive came in. */
+  async function findHolder(candidates: readonly KnownRow[], { files, archiveSha256 }: BrowserArchiveInspection) {
+    const members = files.map(({ data }) => createHash("sha256").update(data).digest("hex"));
+    for (const asset of candidates) {
+      const held = new Set<string | null>();
+      for (const entry of parseArr(asset.files)) {
+        const ownPath = isPlainRecord(entry) ? findOwnFile(DIRS, asset, entry) : null;
+        if (ownPath) held.add(await hashLocalFileContent(ownPath));
+      }
+      if (held.has(archiveSha256) || members.every((member) => held.has(member))) return asset;
+    }
+    return undefined;
+  }
 
   async function findEqual(candidates: readonly KnownRow[]): Promise<KnownRow | undefined> {
     const records = createLocalImportCatalog(candidates).byFingerprint.get(identity!) ?? [];

@@ -1,5 +1,6 @@
 import type { AssetFileEntry } from "../../../common/asset-file-entry.ts";
 import { type ChangeServices, recordAssetChange } from "../../assets/asset-change.ts";
+import { listWithoutLaterVersions } from "../../assets/files/file-rows.ts";
 import { arrivalPath } from "../../assets/places/storage-disk.ts";
 import { removeWhenFree } from "../../files/held-files.ts";
 import { type AttachLibrary, attachFetchedFiles, type FetchedFile, isReplaceable } from "./fetched-files.ts";
@@ -23,17 +24,19 @@ export async function attachRemoteFiles(
   }
   const { id } = before;
   const startedAt = Date.now();
+  const replaceable = listWithoutLaterVersions(library.db, before);
   const fetched: FetchedFile[] = [];
   const reusedFiles: AssetFileEntry[] = [];
   const errors: { name: string; error: string }[] = [];
   try {
     for (const file of request.files) {
       passCheckPoint();
-      const previous = findPrevious(before.files, file);
-      if (previous?.localName && previous.downloaded && isKeptProfile(file, call)) {
-        reusedFiles.push(previous);
+      const known = findPrevious(before.files, file);
+      if (known?.localName && known.downloaded && isKeptProfile(file, call)) {
+        reusedFiles.push(known);
         continue;
       }
+      const previous = findPrevious(replaceable, file);
       // A request may name a file twice: then each gets a place of its own.
       const isReplaced = previous && isReplaceable(previous) && !fetched.some((one) => one.previous === previous);
       try {

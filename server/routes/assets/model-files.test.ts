@@ -5,6 +5,8 @@ import { openAssetLibrary, serveToCaller } from "../../../testing/asset-library.
 import { addAsset } from "../../../testing/assets.ts";
 import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { serve } from "../../../testing/served-app.ts";
+import { listFileRows } from "../../assets/files/file-rows.ts";
+import { addFileVersion } from "../../assets/versions/file-versions.ts";
 import { rebuildFromSidecars } from "../../db/rebuild-index.ts";
 import { fingerprintLocalBuffer } from "../../files/local-file-identity.ts";
 import { registerModelFileRoutes } from "./model-files.ts";
@@ -169,6 +171,20 @@ test("a downloaded file completes the entry that had only its address", async ()
     body: { error: "HTTP 404" },
   });
   expect(stored()).toHaveLength(4);
+});
+
+test("a file that is downloaded again leaves the version that the user has saved of it", async () => {
+  const { ask, getModelById, content, ...library } = await startFiles();
+  let text = "first";
+  const url = `${await serve((_req, res) => res.end(text))}/a.txt`;
+  addAsset(library.db, { id: "a", files: [] });
+  const download = () => ask("POST /api/models/a/files", { url });
+  await download();
+  const [row] = listFileRows(library.db, "a");
+  await addFileVersion({ ...library, getModelById }, row!, { content: Buffer.from("mine") });
+  for (text of ["second", "third"]) await download();
+  const listed = getModelById("a")!.files.map(({ localName }) => content(localName!));
+  expect(listed).toEqual(["mine", "third"]);
 });
 
 test("an edited text replaces its file alone, and the asset's fingerprint when it belongs to that file", async () => {

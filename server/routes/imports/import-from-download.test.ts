@@ -90,6 +90,8 @@ test("of an archive the models and one picture are copied out", async () => {
 
   save("the same.zip", archive);
   expect((await take({ filename: "the same.zip" })).body).toMatchObject({ reused: true, id: body.id, files: 2 });
+  save(join(folder, "1.stl"), "saved over by a slicer");
+  expect((await take({ filename: "the same.zip" })).body).toMatchObject({ reused: false, files: 2 });
 });
 
 test("nothing comes twice, and no version of a model is taken for another", async () => {

@@ -5,7 +5,9 @@ import { addAsset } from "../../../testing/assets.ts";
 import { putFile } from "../../../testing/folders.ts";
 import { openOutsideWorld } from "../../../testing/outside-world.ts";
 import { openPluginProgram, type PluginProgramContext } from "../../../testing/plugin-program.ts";
+import { listFileRows } from "../../assets/files/file-rows.ts";
 import { purgeAssets } from "../../assets/trash/asset-purge.ts";
+import { addFileVersion } from "../../assets/versions/file-versions.ts";
 import { undoAuditEntry } from "../../assistant/agent-undo.ts";
 import { createImportRetryRegistry } from "../../imports/import-retry-registry.ts";
 import { createImportRunStore, type ImportRunStore } from "../../imports/import-run-store.ts";
@@ -213,6 +215,19 @@ test("files come into an asset, and a newer state of one takes its place", async
     ["guide.txt", "guide-2.txt"],
   ]);
   expect(readFileSync(join(DIRS.metadata, "a.json"), "utf8")).toContain("prices.csv");
+});
+
+test("a newer state of a file leaves the version that the user has saved of it", async () => {
+  const { askAsPlugin, readStored, ...library } = await startPlugin();
+  addAsset(library.db, { id: "a", files: [] });
+  const attach = (name: string) =>
+    askAsPlugin(REMOTE, { operation: "attach", modelId: "a", files: [file(name, { id: "7" })] });
+  await attach("first.txt");
+  const [row] = listFileRows(library.db, "a");
+  await addFileVersion(library, row!, { content: Buffer.from("mine") });
+  for (const name of ["second.txt", "third.txt"]) await attach(name);
+  const listed = library.getModelById("a")!.files.map(({ localName }) => readStored(localName!));
+  expect(listed).toEqual(["mine", "file third.txt"]);
 });
 
 test("two assets without a folder keep their files apart, whoever is first", async () => {
