@@ -8,7 +8,7 @@ import { createTestFolder, putFile } from "../../../testing/folders.ts";
 import { zip } from "../../../testing/samples.ts";
 import { hashFileSHA256 } from "../../files/local-file-identity.ts";
 import { sourcePathHash } from "../../files/source-path-hash.ts";
-import { backfillContentHashes, repairMissingCovers } from "./library-repairs.ts";
+import { backfillContentHashes, repairMissingCovers, scheduleLibraryRepairs } from "./library-repairs.ts";
 import { renewSidecars } from "./outdated-sidecars.ts";
 import { makeWaitingCovers } from "./waiting-covers.ts";
 
@@ -93,6 +93,20 @@ test("covers that still wait are made of the main files, one after the other", a
     "lost done.stl",
     "lost is done",
   ]);
+});
+
+test("after a start, assets that came from a release without analyses get theirs", async () => {
+  const library = openLibrary();
+  const { db, DIRS } = library;
+  putFile(join(DIRS.downloads, "old.stl"));
+  addAsset(db, { id: "old", files: [file("old.stl")] });
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const stop = scheduleLibraryRepairs(library);
+  vi.runAllTimers();
+  vi.useRealTimers();
+  const queued = () => db.prepare("SELECT modelId FROM job_queue").pluck().all();
+  await vi.waitFor(() => expect(queued()).toEqual(["old"]), { timeout: 300_000 });
+  stop();
 });
 
 test("sidecars that are missing, damaged or behind are written anew, and newer ones stay", async () => {

@@ -13,6 +13,7 @@ import { isPicture, takeCoverFromArchive } from "../covers/cover-from-archive.ts
 import { type CoverLibrary, writeFirstCover } from "../covers/cover-writer.ts";
 import { forEachAsset } from "../library-walk.ts";
 import { followMovedArchives } from "./archive-paths.ts";
+import { queueLostAnalyses } from "./lost-analyses.ts";
 import { renewSidecars } from "./outdated-sidecars.ts";
 import { makeWaitingCovers } from "./waiting-covers.ts";
 
@@ -29,6 +30,7 @@ export function scheduleLibraryRepairs(library: RepairedLibrary): () => void {
   const timer = setTimeout(async () => {
     await archivesFollowed;
     await renewSidecars(library, stopping.signal);
+    await queueLostAnalyses(library, stopping.signal);
     await makeWaitingCovers(library, stopping.signal); // the main file's picture says more than any that an asset holds
     await repairMissingCovers(library, stopping.signal);
     await backfillContentHashes(library, stopping.signal);

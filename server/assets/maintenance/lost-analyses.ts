@@ -5,6 +5,11 @@ import { addAnalysisJob } from "../asset-pipeline.ts";
 import { forEachAsset } from "../library-walk.ts";
 import { findMainPath } from "../main-file.ts";
 
+interface Library {
+  db: Database;
+  DIRS: { downloads: string };
+}
+
 interface PendingAsset {
   modelId: string;
   filePath: string | null;
@@ -15,11 +20,12 @@ interface PendingAsset {
  * The assets that wait for an analysis which no job will ever make, and how to queue them again, the newest first. That has
  * to be done at once: later, somebody else may have done it.
  */
-export async function findLostAnalyses({ db, DIRS }: { db: Database; DIRS: { downloads: string } }) {
+export async function findLostAnalyses({ db, DIRS }: Library, signal?: AbortSignal) {
   const pending: PendingAsset[] = [];
-  await forEachAsset(db, "deleted = 0 AND analysis_status = 'pending'", (asset: ModelRow) => {
+  const notePending = (asset: ModelRow) => {
     pending.push({ modelId: asset.id, filePath: findMainPath({ DIRS }, asset), addedAt: asset.addedAt ?? "" });
-  });
+  };
+  await forEachAsset(db, "deleted = 0 AND analysis_status = 'pending'", notePending, signal);
   const withJob = listAssetsWithJob(db, "analyze_asset");
   const lost = pending.filter(({ modelId }) => !withJob.has(modelId));
   const files = lost.filter(({ filePath }) => filePath !== null);
@@ -32,6 +38,15 @@ export async function findLostAnalyses({ db, DIRS }: { db: Database; DIRS: { dow
       for (const { modelId, filePath } of files.sort(newestFirst)) addAnalysisJob({ db, modelId, filePath: filePath! });
     }).immediate,
   };
+}
+
+/** Queues them all: a library that comes from a release without analyses waits for one of each asset. */
+export async function queueLostAnalyses(library: Library, signal?: AbortSignal): Promise<void> {
+  try {
+    (await findLostAnalyses(library, signal)).queue();
+  } catch (error) {
+    if (!signal?.aborted) console.warn("[analysis] Lost analyses could not be queued:", (error as Error).message);
+  }
 }
 
 function newestFirst(one: PendingAsset, other: PendingAsset): number {

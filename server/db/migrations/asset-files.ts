@@ -1,9 +1,11 @@
 import type { Database } from "better-sqlite3";
+import { createRowFinder } from "../../files/asset-files.ts";
 import { type FileEntry, isDownloaded, isFileEntry, readList } from "./asset-lists.ts";
 import { addColumns, tryStep } from "./schema-steps.ts";
 
 interface AssetFiles {
   id: string;
+  folder: string | null;
   files: string | null;
   addedAt: string | null;
 }
@@ -82,8 +84,14 @@ export function addMissingFiles(db: Database): void {
       WHERE modelId = @modelId AND name = @name AND COALESCE(localName, '') = @localName
     )
   `);
-  for (const { id, files, addedAt } of assetsWithFiles(db)) {
+  const findFiles = db.prepare<[string], { name: string; localName: string | null }>(
+    "SELECT name, localName FROM model_files WHERE modelId = ?",
+  );
+  for (const { id, folder, files, addedAt } of assetsWithFiles(db)) {
+    // Rows name a file with the asset's folder, entries without it: a second row would count its size twice.
+    const findRow = createRowFinder({ folder }, findFiles.all(id));
     for (const file of mergeFileEntries(readList(files) ?? [], addedAt)) {
+      if (findRow(file)?.name === file.name) continue;
       insertMissing.run({
         ...file,
         modelId: id,
@@ -100,7 +108,7 @@ export function addMissingFiles(db: Database): void {
 }
 
 function assetsWithFiles(db: Database): AssetFiles[] {
-  return db.prepare<[], AssetFiles>("SELECT id, files, addedAt FROM models").all();
+  return db.prepare<[], AssetFiles>("SELECT id, folder, files, addedAt FROM models").all();
 }
 
 interface MergedFile {

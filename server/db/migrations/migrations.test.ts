@@ -56,6 +56,18 @@ describe("an older library's rows", () => {
     ]);
   });
 
+  test("a file whose row names it with the asset's folder gets no second one", () => {
+    const db = migrate(36, (db) => {
+      const files = ["parts/foot.stl", "lid.stl"].map((localName) => ({ name: localName.slice(-8), localName }));
+      addAsset(db, { id: "a", folder: "local_a", files });
+      db.exec("INSERT INTO model_files (modelId, name, localName) VALUES ('a', 'foot.stl', 'local_a/parts/foot.stl')");
+    });
+    expect(db.prepare("SELECT localName FROM model_files ORDER BY rowid").pluck().all()).toEqual([
+      "local_a/parts/foot.stl",
+      "lid.stl",
+    ]);
+  });
+
   test("events older than 30 days go, those of the 30th day stay at any hour", () => {
     const db = migrate(6, (db) =>
       db.exec(`

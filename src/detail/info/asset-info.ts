@@ -59,9 +59,9 @@ export function renderAssetMeta(asset: Asset): void {
       row(translate("detail.metaKey.files"), translate("detail.filesDownloadedCount", downloaded, files.length)),
     totalSizeBytes > 0 && row(translate("detail.metaKey.size"), formatBytes(totalSizeBytes)),
     analysis_status && row(translate("detail.metaKey.analysis"), stateText(ANALYSIS_STATES, analysis_status)),
-    // That nothing could be drawn says little where there is a cover all the same.
+    // That nothing was drawn says little where there is a cover all the same, and nobody may be going to.
     preview_status &&
-      !(cover && preview_status === "failed") &&
+      !(cover && ["failed", "pending"].includes(preview_status)) &&
       row(translate("detail.metaKey.preview"), stateText(PREVIEW_STATES, preview_status)),
     inbox_status &&
       inbox_status !== "active" &&

@@ -182,6 +182,16 @@ test("what the server finds out about the open asset is shown, and what is being
   expect(field("model-notes").value).toBe("half a sen");
 });
 
+test("an asset that has its cover isn't said to wait for one", () => {
+  const rowsOf = (preview: Partial<Asset>) => {
+    models = [{ ...models[0]!, ...preview }];
+    openDetail("a");
+    return field("asset-meta-rows").textContent;
+  };
+  expect(rowsOf({ preview_status: "pending" })).toContain("Preview");
+  expect(rowsOf({ preview_status: "pending", cover: "old.png" })).not.toContain("Preview");
+});
+
 test("what was changed elsewhere is shown at once, so that nothing is built on what was there before", () => {
   openDetail("a");
   const news = { name: "New", tags: ["New"], rating: 4, notes: "written in the other window" };
