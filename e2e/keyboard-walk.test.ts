@@ -59,3 +59,25 @@ test("a walk through the library by keyboard: every key does one thing, and the 
   expect([await isPanelOpen(), await focused()]).toEqual([0, "Vase"]);
   expect(problems).toEqual([]);
 });
+
+test("what lies on top has the keyboard: the chat closes before the details, and a full-screen panel keeps the focus", async () => {
+  const { page, problems } = await program.openWindow();
+  const card = page.locator(".asset-card", { hasText: "Lamp" });
+  await card.press("Enter");
+  await page.locator("#detail-view:focus").waitFor();
+
+  await page.locator("#copilot-btn").press("Enter");
+  await page.keyboard.press("Escape");
+  await page.locator("#copilot-btn:focus").waitFor();
+  expect(await page.locator("#copilot-island").isVisible()).toBe(false);
+  expect(await page.locator("#detail-view").isVisible()).toBe(true);
+
+  const fullscreen = page.locator("#fullscreen-detail-btn");
+  await page.locator("#settings-btn").focus();
+  await fullscreen.dispatchEvent("click");
+  await page.keyboard.press("Tab");
+  expect(await page.evaluate(() => document.activeElement?.closest("#right-panel") !== null)).toBe(true);
+  await page.keyboard.press("Escape");
+  await card.and(page.locator(":focus")).waitFor();
+  expect(problems).toEqual([]);
+});

@@ -114,7 +114,7 @@ function timelineItem({ type, created_at, payload_json, subject_uri, causation_i
   const assetId = subject_uri ? subject_uri.replace(ASSET_LINK, "") : id;
   const content = [
     el("span", { className: `what tone-${tone}` }, icon(iconName), label ? translate(label) : type),
-    el("span", { className: "cut" }, name),
+    el("span", { className: "cut", title: name }, name),
     causation_id && el("span", { title: `causation: ${causation_id}` }, icon("link", 14)),
     el("time", { className: "hint num" }, formatDateTime(created_at)),
   ];

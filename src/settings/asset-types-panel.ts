@@ -21,6 +21,8 @@ let isAsked = false;
 export function initAssetTypesPanel(): void {
   onCategorySelected("assetTypes", () => void loadAssetTypes());
   onLanguageChanged(() => types && renderAssetTypes(types));
+  const pane = byId("asset-types-list")?.parentElement;
+  if (pane) pane.tabIndex = 0; // it holds no control, and the keyboard has to scroll it too
 }
 
 async function loadAssetTypes(): Promise<void> {

@@ -50,12 +50,19 @@ function closeCopilot(): void {
 function bindCopilotControls(): void {
   byId("copilot-btn")?.addEventListener("click", openCopilot);
   byId("copilot-close-btn")?.addEventListener("click", closeCopilot);
+  byId("copilot-island")?.addEventListener("keydown", closeOnEscape);
   byId("copilot-send-btn")?.addEventListener("click", () => (isBusy() ? stopWaiting() : void sendCopilotMessage()));
   byId("copilot-input")?.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.shiftKey || event.isComposing) return; // Enter also ends a Chinese word
     event.preventDefault();
     void sendCopilotMessage();
   });
+}
+
+function closeOnEscape(event: KeyboardEvent): void {
+  if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
+  event.preventDefault(); // else the key closes the details, which lie below the panel
+  closeCopilot();
 }
 
 async function sendCopilotMessage(): Promise<void> {

@@ -97,7 +97,9 @@ function listedQuery(): string {
 function showHead(asset: Asset): void {
   const files = (asset.files ?? []).filter((file) => file.downloaded && isUsableFolderFile(file));
   const pictures = ownPictureNames(asset).length + (asset.cover ? 1 : 0);
-  byId("fg-title")?.replaceChildren(asset.name);
+  const title = byId("fg-title");
+  title?.replaceChildren(asset.name);
+  title?.setAttribute("title", asset.name);
   byId("library-result-count")?.replaceChildren(translate("libraryCommand.resultCount", 1));
   byId("stat-files")?.replaceChildren(translate("libraryCommand.fileCount", files.length + pictures));
 }

@@ -6,6 +6,7 @@ const COLLAPSED_KEY = "qb_rp_collapsed";
 /** The viewer measures its place once the panel has come to rest. */
 const AFTER_FULLSCREEN_MS = 50;
 const AFTER_COLLAPSE_MS = 300;
+const COVERED_IN_FULLSCREEN = ["sidebar", "dh-left", "main-content", "dh-right"];
 
 /** Lets the right panel fill the page, or shrink to a strip; the latter outlives a reload. */
 export function bindPanelSize(): void {
@@ -22,14 +23,21 @@ export function bindPanelSize(): void {
 
 /** The panel is as wide as before when it opens again. */
 export function leaveFullscreen(): void {
-  byId("right-panel")?.classList.remove("rp-fullscreen");
-  byId("fullscreen-detail-btn")?.replaceChildren("⤢");
+  showFullscreen(false);
 }
 
 function toggleFullscreen(): void {
-  const isFullscreen = byId("right-panel")?.classList.toggle("rp-fullscreen");
-  byId("fullscreen-detail-btn")?.replaceChildren(isFullscreen ? "⤡" : "⤢");
+  showFullscreen(!byId("right-panel")?.classList.contains("rp-fullscreen"));
   announceResize(AFTER_FULLSCREEN_MS);
+}
+
+function showFullscreen(isFullscreen: boolean): void {
+  byId("right-panel")?.classList.toggle("rp-fullscreen", isFullscreen);
+  byId("fullscreen-detail-btn")?.replaceChildren(isFullscreen ? "⤡" : "⤢");
+  for (const id of COVERED_IN_FULLSCREEN) {
+    const covered = byId(id);
+    if (covered) covered.inert = isFullscreen; // nobody tabs into what lies below the panel
+  }
 }
 
 function showCollapsed(isCollapsed: boolean): void {

@@ -60,7 +60,10 @@ function clearAll(): void {
   const nothing = Object.fromEntries(CHIP_FILTERS.map((filter) => [filter, []]));
   libraryStore.setFilter(nothing as Partial<LibraryFilters>);
   if (libraryStore.filters.query) clearSearch();
-  else void app.fetchModels(1);
+  else {
+    byId("library-more-fields-btn")?.focus(); // the button that had it has gone with the chips
+    void app.fetchModels(1);
+  }
 }
 
 /** The search box clears itself, and reads the library again. */
