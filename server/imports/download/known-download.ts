@@ -2,6 +2,7 @@ import { createHash } from "node:crypto";
 import type { Database } from "better-sqlite3";
 import { isPlainRecord } from "../../../common/exact-record.ts";
 import { HAS_COPIES, parseArr } from "../../db/asset-record.ts";
+import { createTurnTaking } from "../../db/turn-taking.ts";
 import { findOwnFile } from "../../files/asset-files.ts";
 import { hashLocalFileContent } from "../../files/local-file-identity.ts";
 import { findVerifiedContentMatch } from "../folder/verified-content-match.ts";
@@ -52,7 +53,13 @@ export async function findKnownDownload(
 
   /** The files of an asset may have been deleted or changed since the same archive came in. */
   async function findHolder(candidates: readonly KnownRow[], { files, archiveSha256 }: BrowserArchiveInspection) {
-    const members = files.map(({ data }) => createHash("sha256").update(data).digest("hex"));
+    if (candidates.length === 0) return undefined;
+    const giveWay = createTurnTaking();
+    const members: string[] = [];
+    for (const { data } of files) {
+      await giveWay(); // they may be 200 MB
+      members.push(createHash("sha256").update(data).digest("hex"));
+    }
     for (const asset of candidates) {
       const held = new Set<string | null>();
       for (const entry of parseArr(asset.files)) {
