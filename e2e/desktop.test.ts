@@ -147,8 +147,10 @@ test("a closed window waits in the tray and ends from there, but shows first wha
     return { process, ended };
   };
   /** Once, when the window has the keyboard: a further press could close it after it was shown again. */
-  const pressClose = () =>
-    spawnSync("xdotool", "search --onlyvisible --class Plivora windowactivate --sync key alt+F4".split(" "));
+  const pressClose = () => {
+    spawnSync("xdotool", "search --onlyvisible --class Plivora windowactivate --sync".split(" "));
+    spawnSync("xdotool", ["key", "alt+F4"]); // in one call with the search, the window manager wouldn't hear the keys
+  };
   const hide = async () => {
     pressClose();
     await expect.poll(isShown).toBe(false);
