@@ -7,6 +7,7 @@ import { onLanguageChanged, type TextKey, translate } from "../shell/i18n.ts";
 import { icon } from "../shell/icon-element.ts";
 import { createLateAnswerGuard } from "../shell/late-answers.ts";
 import { releaseFocus, trapFocus } from "../shell/overlays/a11y.ts";
+import { closeByEscape } from "../shell/overlays/escape-key.ts";
 
 interface AgentEventRow {
   type: string;
@@ -53,11 +54,7 @@ export function initActivityTimeline(given: Given): void {
   byId("at-close-btn")?.addEventListener("click", close);
   byId("at-refresh-btn")?.addEventListener("click", () => void loadActivityTimeline());
   byId("at-filter")?.addEventListener("change", () => void loadActivityTimeline());
-  panel?.addEventListener("keydown", (event) => {
-    if (event.key !== "Escape" || event.defaultPrevented) return;
-    event.preventDefault();
-    close();
-  });
+  closeByEscape(panel, close);
   for (const event of ["sse:model", "sse:agent", "sse:workflow"]) document.addEventListener(event, followSoon);
   onLanguageChanged(() => {
     if (isShown()) void loadActivityTimeline();

@@ -6,6 +6,7 @@ import { onLanguageChanged, type TextKey, tField, translate } from "../shell/i18
 import { icon } from "../shell/icon-element.ts";
 import { createLateAnswerGuard } from "../shell/late-answers.ts";
 import { giveFocusBack } from "../shell/overlays/a11y.ts";
+import { closeByEscape } from "../shell/overlays/escape-key.ts";
 import { showToast } from "../shell/toast.ts";
 import { carryOutSuggestion } from "./suggested-action.ts";
 
@@ -53,7 +54,7 @@ export function initAgentInbox(): void {
   byId("agent-fab")?.addEventListener("click", () => (isOpen() ? closeAgentInbox() : openAgentInbox()));
   byId("inbox-close-btn")?.addEventListener("click", closeAgentInbox);
   // The button keeps the focus while the panel slides in.
-  for (const id of ["agent-inbox-panel", "agent-fab"]) byId(id)?.addEventListener("keydown", closeOnEscape);
+  for (const id of ["agent-inbox-panel", "agent-fab"]) closeByEscape(byId(id), closeAgentInbox, isOpen);
   byId("inbox-view-all-btn")?.addEventListener("click", () => void loadSuggestions("resolved"));
   document.addEventListener("sse:agent", (event) => {
     if (!(event as CustomEvent<ServerEvent>).detail.type.startsWith("agent.suggestion")) return;
@@ -63,12 +64,6 @@ export function initAgentInbox(): void {
   document.addEventListener("inbox:refresh", () => void loadSuggestions());
   onLanguageChanged(renderSuggestionInbox);
   void loadSuggestions();
-}
-
-function closeOnEscape(event: KeyboardEvent): void {
-  if (event.key !== "Escape" || event.defaultPrevented || !isOpen()) return;
-  event.preventDefault(); // else the key closes the details, which lie below the panel
-  closeAgentInbox();
 }
 
 function openAgentInbox(): void {

@@ -2,6 +2,7 @@ import { byId, el, setText } from "./element.ts";
 import { translate } from "./i18n.ts";
 import { releaseFocus, trapFocus } from "./overlays/a11y.ts";
 import { confirmDialog } from "./overlays/dialogs.ts";
+import { closeByEscape } from "./overlays/escape-key.ts";
 
 interface Failure {
   ts: string;
@@ -35,11 +36,7 @@ export function initCrashOverlay(): void {
   byId("crash-export-btn")?.addEventListener("click", exportCrashLog);
   byId("crash-reload-btn")?.addEventListener("click", () => location.reload());
   byId("crash-dismiss-btn")?.addEventListener("click", hideCrashOverlay);
-  byId("crash-overlay")?.addEventListener("keydown", (event) => {
-    if (event.key !== "Escape" || event.defaultPrevented) return;
-    event.preventDefault();
-    hideCrashOverlay();
-  });
+  closeByEscape(byId("crash-overlay"), hideCrashOverlay);
 }
 
 function showCrashOverlay(message: string, stack: string): void {

@@ -48,11 +48,14 @@ export async function findKnownDownload(
     parseArr(asset.files).some(
       (entry) => isPlainRecord(entry) && entry.localName === filename && findOwnFile(DIRS, asset, entry) === path,
     );
-  const same = archive ? await findHolder(rows, archive) : (rows.find(isOwner) ?? (await findEqual(rows)));
+  const same = archive ? await findArchiveHolder(rows, archive) : (rows.find(isOwner) ?? (await findEqual(rows)));
   return same ? describe(same, { inboxStatus: "active", files: 1 }) : null;
 
   /** The files of an asset may have been deleted or changed since the same archive came in. */
-  async function findHolder(candidates: readonly KnownRow[], { files, archiveSha256 }: BrowserArchiveInspection) {
+  async function findArchiveHolder(
+    candidates: readonly KnownRow[],
+    { files, archiveSha256 }: BrowserArchiveInspection,
+  ) {
     if (candidates.length === 0) return undefined;
     const giveWay = createTurnTaking();
     const members: string[] = [];

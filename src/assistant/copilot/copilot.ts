@@ -5,6 +5,7 @@ import { byId, setHidden } from "../../shell/element.ts";
 import { subscribeEventStatus, subscribeEvents } from "../../shell/events/sse-bus.ts";
 import { currentLanguage, translate } from "../../shell/i18n.ts";
 import { giveFocusBack } from "../../shell/overlays/a11y.ts";
+import { closeByEscape } from "../../shell/overlays/escape-key.ts";
 import { showCompileWarnings } from "../compile-warnings.ts";
 import { type Outcome, showOutcome } from "./executed-actions.ts";
 import { appendCopilotActionMessage, appendCopilotMessage, restoreMessages } from "./messages.ts";
@@ -50,19 +51,13 @@ function closeCopilot(): void {
 function bindCopilotControls(): void {
   byId("copilot-btn")?.addEventListener("click", openCopilot);
   byId("copilot-close-btn")?.addEventListener("click", closeCopilot);
-  byId("copilot-island")?.addEventListener("keydown", closeOnEscape);
+  closeByEscape(byId("copilot-island"), closeCopilot);
   byId("copilot-send-btn")?.addEventListener("click", () => (isBusy() ? stopWaiting() : void sendCopilotMessage()));
   byId("copilot-input")?.addEventListener("keydown", (event) => {
     if (event.key !== "Enter" || event.shiftKey || event.isComposing) return; // Enter also ends a Chinese word
     event.preventDefault();
     void sendCopilotMessage();
   });
-}
-
-function closeOnEscape(event: KeyboardEvent): void {
-  if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
-  event.preventDefault(); // else the key closes the details, which lie below the panel
-  closeCopilot();
 }
 
 async function sendCopilotMessage(): Promise<void> {
