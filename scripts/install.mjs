@@ -20,7 +20,7 @@ export async function install() {
   await unlessDone(PACKAGES, packagesKey, async () => {
     await rm(NPM_LIST, { force: true });
     // it goes on installing when asked to stop, and the next start would meet it there
-    await npm(["ci", "--ignore-scripts", "--prefer-offline", "--no-audit", "--no-fund"], { mustBeKilled: true });
+    await npm(["ci", "--ignore-scripts", "--no-audit", "--no-fund"], { mustBeKilled: true });
   });
   await unlessDone(SQLITE, () => platform, placeSqlite);
 }
