@@ -46,7 +46,7 @@ async function addArrived(
     name: filename,
     url: null,
     localName: storedName(assetId, filename),
-    replaces: (entry) => entry.name === filename,
+    replaces: () => false, // "body.stl" of another folder is another part
     write: (stagedPath) => renameWhenFree(arrival, stagedPath),
     actorId: actor?.id,
     describeRow({ modelId, localName }) {

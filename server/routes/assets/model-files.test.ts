@@ -70,26 +70,27 @@ test("a file that is sent as it is comes in like one within JSON", async () => {
   expect(stored()).toHaveLength(2);
 });
 
-test("an upload replaces the file of its name, never one whose name only looks the same when stored", async () => {
+test("an upload replaces no file of its name, nor one whose name only looks the same when stored", async () => {
   const { db, ask, content } = await startFiles();
   addAsset(db, { id: "a" });
   const localNameOf = async (name: string, text: string) =>
     (await ask("POST /api/models/a/upload", upload(name, text))).body.localName;
   expect(await localNameOf("мама.txt", "one")).toBe("a_____.txt");
   expect(await localNameOf("папа.txt", "two")).toBe("a______1.txt");
-  expect(await localNameOf("мама.txt", "three")).toBe("a_____.txt");
-  expect([content("a_____.txt"), content("a______1.txt")]).toEqual(["three", "two"]);
+  expect(await localNameOf("мама.txt", "three")).toBe("a______2.txt");
+  expect(["a_____.txt", "a______1.txt", "a______2.txt"].map(content)).toEqual(["one", "two", "three"]);
   const longName = await localNameOf(`${"龙".repeat(200)}.txt`, "long");
   expect(longName).toMatch(/龙\.txt$/);
 });
 
-test("the content of a replaced or edited file is no duplicate any more", async () => {
+test("the former content of an edited file is no duplicate any more", async () => {
   const { db, ask, getModelById } = await startFiles();
   const sources = [{ name: "a.stl", localName: null, relativePath: "a.stl", downloaded: false }];
   addAsset(db, { id: "indexed", folder: createTestFolder(), fileHash: "hash of a.stl", files: sources });
   const { id } = (await ask("POST /api/upload-file", upload("a.txt", "first"))).body;
-  await ask(`POST /api/models/${id}/upload`, upload("a.txt", "second"));
-  expect(getModelById(id)!.files).toMatchObject([{ size: 6 }, { size: 6 }]);
+  const relPath = getModelById(id)!.files[0]!.localName;
+  await ask(`PUT /api/models/${id}/file-content`, { relPath, content: "second" });
+  expect(getModelById(id)!.files).toMatchObject([{ size: 6 }]);
   const { localName } = (await ask("POST /api/models/indexed/upload", upload("b.txt", "first"))).body;
   expect(localName).toBe("indexed_b.txt");
   await ask("PUT /api/models/indexed/file-content", {
