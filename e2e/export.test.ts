@@ -33,6 +33,12 @@ test("an asset is exported with the keyboard alone, and the focus comes back to 
   await openOptions();
   await page.keyboard.press("Escape");
   await openOptions();
+  const formerCard = await card.elementHandle();
+  await program.post(`/api/models/${await card.getAttribute("data-id")}/upload`, {
+    filename: "note.txt",
+    data: "bm90ZQ==",
+  });
+  await page.waitForFunction((element) => !element?.isConnected, formerCard); // drawn anew, as after an analysis
   await page.keyboard.press("Tab");
   await page.keyboard.press("Space");
   await page.getByRole("button", { name: "Continue" }).press("Enter");

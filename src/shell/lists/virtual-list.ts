@@ -1,3 +1,4 @@
+import { drawAnew, partsOf } from "../drawn-anew.ts";
 import { el } from "../element.ts";
 
 interface VirtualListOptions<Item> {
@@ -179,7 +180,7 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
     for (const item of items) {
       const old = drawn.get(keyOf(item));
       if (!old || old.stamp === stampOf(item)) continue;
-      old.element.replaceWith(drawItem(item).element);
+      drawAnew(old.element, drawItem(item).element);
     }
   }
 
@@ -215,8 +216,4 @@ export function createVirtualList<Item>(options: VirtualListOptions<Item>) {
   function reportEnd(): void {
     if (items.length > 0 && range.end === items.length) onNearEnd();
   }
-}
-
-function partsOf(element: HTMLElement | null): HTMLElement[] {
-  return element ? [element, ...element.querySelectorAll<HTMLElement>("*")] : [];
 }

@@ -1,3 +1,4 @@
+import { standsNow } from "../drawn-anew.ts";
 import { isShown } from "./visibility.ts";
 
 const CONTROLS =
@@ -31,11 +32,12 @@ export function releaseFocus(element: HTMLElement | null): void {
   const { focusBefore } = trap;
   // The page itself can't be focused. Left alone, a control that is hidden now would still get the next keys.
   if (focusBefore === document.body) (document.activeElement as HTMLElement | null)?.blur();
-  else if (focusBefore?.isConnected) giveFocusBack(focusBefore as HTMLElement);
+  else if (focusBefore) giveFocusBack(focusBefore as HTMLElement);
 }
 
 /** Some buttons only show while something around them has the focus, so that gets it first. */
-export function giveFocusBack(element: HTMLElement, options?: FocusOptions): void {
+export function giveFocusBack(former: HTMLElement, options?: FocusOptions): void {
+  const element = standsNow(former);
   element.focus(options);
   if (document.activeElement === element) return;
   element.parentElement?.closest<HTMLElement>("[tabindex]")?.focus(options);
