@@ -81,3 +81,13 @@ test("what lies on top has the keyboard: the chat closes before the details, and
   await card.and(page.locator(":focus")).waitFor();
   expect(problems).toEqual([]);
 });
+
+test("a full-screen panel covers nothing while several selected assets hide it in a small window", async () => {
+  const { page, problems } = await program.openWindow({ width: 700, height: 420 });
+  await page.locator(".asset-card", { hasText: "Lamp" }).click();
+  await page.locator("#fullscreen-detail-btn").click();
+  await page.keyboard.press("Control+A");
+  await page.locator(".asset-card", { hasText: "Vase" }).click(); // which leaves the other one selected
+  await page.locator("#detail-name", { hasText: "Lamp" }).waitFor();
+  expect(problems).toEqual([]);
+});

@@ -1,5 +1,6 @@
 import { byId } from "../../shell/element.ts";
 import { translate } from "../../shell/i18n.ts";
+import { isShown } from "../../shell/overlays/visibility.ts";
 import { readStored, writeStored } from "../../shell/page-storage.ts";
 
 const COLLAPSED_KEY = "qb_rp_collapsed";
@@ -19,6 +20,9 @@ export function bindPanelSize(): void {
     announceResize(AFTER_COLLAPSE_MS);
   });
   if (readStored(COLLAPSED_KEY) === "1") showCollapsed(true);
+  // Hidden, as by the browser or several selected assets, it covers nothing.
+  const panel = byId("right-panel");
+  if (panel) new ResizeObserver(keepKeyboardOut).observe(panel);
 }
 
 /** The panel is as wide as before when it opens again. */
@@ -34,9 +38,16 @@ function toggleFullscreen(): void {
 function showFullscreen(isFullscreen: boolean): void {
   byId("right-panel")?.classList.toggle("rp-fullscreen", isFullscreen);
   byId("fullscreen-detail-btn")?.replaceChildren(isFullscreen ? "⤡" : "⤢");
+  keepKeyboardOut();
+}
+
+/** Nobody tabs into what lies below the panel. */
+function keepKeyboardOut(): void {
+  const panel = byId("right-panel");
+  const isCovering = Boolean(panel?.classList.contains("rp-fullscreen") && isShown(panel));
   for (const id of COVERED_IN_FULLSCREEN) {
     const covered = byId(id);
-    if (covered) covered.inert = isFullscreen; // nobody tabs into what lies below the panel
+    if (covered) covered.inert = isCovering;
   }
 }
 
