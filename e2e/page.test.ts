@@ -153,4 +153,8 @@ test("the wheel scrolls over the price that was just typed, and doesn't count it
   await page.mouse.wheel(0, 50);
   await expect.poll(topOf).toBeLessThan(top);
   expect(await price.inputValue()).toBe("44.50");
+  const { x, y } = (await price.boundingBox())!;
+  await page.mouse.move(x + 5, y + 5);
+  for (const digit of "1234567890") await Promise.all([page.mouse.wheel(0, 1), page.keyboard.type(digit)]);
+  expect(await price.inputValue()).toBe("44.501234567890");
 });
