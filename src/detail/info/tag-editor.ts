@@ -13,6 +13,7 @@ export function bindTagEditor({ renderLibrary }: Pick<AppContext, "renderLibrary
   redrawLibrary = renderLibrary;
   const input = byId<HTMLInputElement>("add-tag-input");
   input?.addEventListener("keydown", (event) => {
+    if (event.key === "Escape" && !event.isComposing) input.value = ""; // the key closes the details, and gives the tag up
     if (event.key !== "Enter" || event.isComposing) return;
     event.preventDefault();
     addTypedTags();

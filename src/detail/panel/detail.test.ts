@@ -131,7 +131,7 @@ test("two quick changes of the tags both stay, and a late answer is not drawn on
   expect(field("tag-editor").textContent).toBe("Old");
 });
 
-test("a tag that was typed without Enter goes to its own asset when another one is opened or the panel closed", async () => {
+test("a tag that was typed without Enter goes to its own asset when another one is opened or the panel closed, but by Escape", async () => {
   openDetail("a");
   type("add-tag-input", "gift");
   openDetail("a"); // drawn anew, as after a save
@@ -140,7 +140,11 @@ test("a tag that was typed without Enter goes to its own asset when another one 
   expect(field("add-tag-input").value).toBe("");
   type("add-tag-input", "toy");
   closeRightPanel();
+  openDetail("c");
+  type("add-tag-input", "half", "Escape");
+  closeRightPanel(); // as the key does
   await vi.waitFor(() => expect(models.map(({ tags }) => tags)).toEqual([["Old", "gift"], ["Old", "toy"], ["Old"]]));
+  expect(changes()).toHaveLength(2);
 });
 
 test("an asset that isn't loaded is read with its tags as they are, unless the user has gone on meanwhile", async () => {
