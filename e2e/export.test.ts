@@ -45,7 +45,7 @@ test("an asset is exported with the keyboard alone, and the focus comes back to 
   await page.getByRole("button", { name: "Start export" }).press("Enter");
   await page.getByRole("button", { name: "Show in Folder" }).waitFor();
   expect(await page.evaluate("started")).toMatchObject([{ conflictPolicy: "rename", includeMetadataManifest: false }]);
-  expect(await card.evaluate((element) => element.contains(document.activeElement))).toBe(true);
+  await page.locator(".asset-card:focus-within").waitFor();
 
   const result = page.locator("#export-progress-panel");
   await page.locator("#browse-btn").dispatchEvent("click"); // there is no desktop that would offer it
